@@ -30,11 +30,10 @@ using beast::error_code;
 using Name = beast::http::field;
 using Refusal = beast::http::error;
 
-constexpr size_t MOST_HEAD = 64 << 10;   // request line and headers; links carry long tokens
-constexpr size_t IDLE_BUFFER = 4 << 10;  // what a sleeping connection keeps
-constexpr size_t SHORT_REST =
-    256 << 10;                 // an unread body that is worth reading to keep a connection
-constexpr double LINGER = 30;  // seconds for which a refused body is still taken in
+constexpr size_t MOST_HEAD = 64 << 10;    // request line and headers; links carry long tokens
+constexpr size_t IDLE_BUFFER = 4 << 10;   // what a sleeping connection keeps
+constexpr size_t SHORT_REST = 256 << 10;  // of a body: worth reading to keep the connection
+constexpr int LINGER = 30;                // seconds of silence that end a refused body
 // Handlers render pages and read databases here. Pages that are never touched cost nothing, and
 // below 2 MiB the kernel can't back a stack with one huge page.
 constexpr size_t STACK = 1 << 20;
@@ -272,16 +271,15 @@ class Connection {
         }
     }
 
-    // Closing a socket with unread input resets the connection, and the client, or the proxy in
-    // front, might never see the answer. So it is told that no more comes, and may send on for a
-    // while.
+    // Closing a socket with unread input resets the connection. A proxy in front reads the answer
+    // only when it has sent the whole body, however long that takes, and would report a failure of
+    // its own instead. So the client is told that no more comes, and what it still sends is thrown
+    // away.
     void linger() {
         shutdown(socket_.get(), SHUT_WR);
-        set_silence(socket_.get(), 5);
+        set_silence(socket_.get(), std::min(options_.silence, LINGER));
         std::vector<char> piece(SHORT_REST);
-        double end = steady_now() + LINGER;
-        while (steady_now() < end && recv(socket_.get(), piece.data(), piece.size(), 0) > 0)
-            continue;
+        while (recv(socket_.get(), piece.data(), piece.size(), 0) > 0) continue;
     }
 
     // --- Writing ---
