@@ -1,0 +1,67 @@
+// The settings store: every setting and every web user, in memory, written back to the database.
+//
+// Reading never waits: a snapshot is immutable and stays what it was. Changing copies the newest
+// state, changes the copy and swaps it in, so read, decide and change inside one update():
+//
+//     CONFIG.update([&](json_object& all) { all["smtp_host"] = host; });
+//     save_config();
+//
+// The store has no defaults: whoever reads a key names its own.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+#include "platform/json.h"
+
+namespace zarn {
+
+class Settings {
+  public:
+    using Snapshot = std::shared_ptr<const json_object>;
+    Snapshot snapshot() const;
+
+    json get(std::string_view key, json fallback = nullptr) const;  // fallback only where absent
+    std::string text(std::string_view key, std::string_view fallback = "") const;
+    int64_t integer(std::string_view key, int64_t fallback = 0) const;
+    bool on(std::string_view key, bool if_absent = false) const;    // the truth of the value
+    bool has(std::string_view key) const;
+
+    // Returns what `change` returns. An exception leaves the store as it was.
+    template <class Change>
+    auto update(Change&& change) {
+        std::lock_guard lock(changing_);
+        auto next = std::make_shared<json_object>(*snapshot());
+        if constexpr (std::is_void_v<decltype(change(*next))>) {
+            change(*next);
+            replace(std::move(next));
+        } else {
+            auto result = change(*next);
+            replace(std::move(next));
+            return result;
+        }
+    }
+    void set(std::string_view key, json value);
+    void remove(std::string_view key);
+    void replace(Snapshot next);
+
+  private:
+    std::mutex changing_;
+    mutable std::mutex current_lock_;
+    Snapshot current_ = std::make_shared<json_object>();
+};
+
+extern Settings CONFIG;
+
+// Writes the newest state in one transaction, only the rows that differ. A failed save throws and
+// keeps the change in memory for the next one.
+void save_config();
+
+json_object load_config();                // from the tables
+void migrate_json_to_db();                // a first start takes over "config.json" and its neighbours
+void load_settings();                     // fills CONFIG, converts an old single administrator
+
+}  // namespace zarn

@@ -1,0 +1,16 @@
+// How times, sizes and names are shown to people.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "platform/json.h"
+
+namespace zarn {
+
+std::string fmt_ts(const json& ts);   // "2026-12-22 10:00", local; "—" for what is no time
+std::string human(double bytes);      // "512 B", "1.5 KB": base 1024
+std::string disp(std::string_view path);  // a name of raw bytes as text that can be shown
+
+}  // namespace zarn

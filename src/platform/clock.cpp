@@ -1,0 +1,56 @@
+#include "platform/clock.h"
+
+#include <time.h>
+
+#include <cmath>
+#include <cstdlib>
+#include <mutex>
+
+namespace zarn {
+namespace {
+
+double read_clock(clockid_t id) {
+    timespec t{};
+    clock_gettime(id, &t);
+    return double(t.tv_sec) + double(t.tv_nsec) / 1e9;
+}
+
+std::mutex zone_lock;
+
+}  // namespace
+
+double now() { return read_clock(CLOCK_REALTIME); }
+double steady_now() { return read_clock(CLOCK_MONOTONIC); }
+
+void use_host_time_zone() {
+    unsetenv("TZ");
+    tzset();
+}
+
+std::optional<std::string> local_time(double ts, const char* pattern) {
+    if (!(std::fabs(ts) < 1e17)) return {};
+    std::lock_guard lock(zone_lock);
+    tzset();  // with no TZ set, this looks whether /etc/localtime has changed
+    time_t seconds = time_t(std::floor(ts));
+    tm parts{};
+    if (!localtime_r(&seconds, &parts) || parts.tm_year > 9999 - 1900 || parts.tm_year < 1 - 1900) return {};
+    char text[200];
+    return std::string(text, strftime(text, sizeof text, pattern, &parts));
+}
+
+std::string http_date(double ts) {
+    time_t seconds = time_t(ts);
+    tm parts{};
+    gmtime_r(&seconds, &parts);
+    char text[40];
+    return std::string(text, strftime(text, sizeof text, "%a, %d %b %Y %H:%M:%S GMT", &parts));
+}
+
+std::optional<double> parse_http_date(std::string_view text) {
+    tm parts{};
+    const char* end = strptime(std::string(text).c_str(), "%a, %d %b %Y %H:%M:%S GMT", &parts);
+    if (!end || *end) return {};
+    return double(timegm(&parts));
+}
+
+}  // namespace zarn

@@ -1,0 +1,61 @@
+// What the product needs of cryptography, over OpenSSL. Keys and messages are byte strings.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "platform/json.h"
+
+namespace zarn {
+
+std::string random_bytes(size_t count);
+std::string random_token(size_t bytes);  // URL-safe Base64 of that many random bytes
+uint32_t random_below(uint32_t limit);   // evenly distributed
+bool same_secret(std::string_view a, std::string_view b);  // in constant time
+void wipe(std::string& secret);          // overwrites, then empties
+
+std::string sha1(std::string_view data);
+std::string sha256(std::string_view data);
+std::string hmac_sha256(std::string_view key, std::string_view data);
+std::string hmac_sha1(std::string_view key, std::string_view data);
+
+struct ScryptCost {
+    uint64_t n = 32768;
+    uint64_t r = 8;
+    uint64_t p = 1;
+};
+// Takes 128 * n * r bytes of memory while it runs. Throws ValueError for costs that OpenSSL refuses.
+std::string scrypt(std::string_view password, std::string_view salt, const ScryptCost& cost,
+                   size_t length);
+std::string pbkdf2(std::string_view hash_name, std::string_view password, std::string_view salt,
+                   uint32_t rounds, size_t length);
+
+// AES-256-GCM; the sealed text ends with its 16-byte tag. Opening gives nothing unless key, nonce,
+// associated data and text are all right.
+std::string gcm_seal(std::string_view key, std::string_view nonce, std::string_view text,
+                     std::string_view associated = "");
+std::optional<std::string> gcm_open(std::string_view key, std::string_view nonce,
+                                    std::string_view sealed, std::string_view associated = "");
+
+bool ed25519_verify(std::string_view public_key, std::string_view message,
+                    std::string_view signature);
+
+// --- Tokens that leave the house and come back ---
+
+// Fernet: encrypted, dated, tamper-proof text, safe in URLs. `key` is 32 bytes.
+std::string fernet_seal(std::string_view key, std::string_view text);
+struct FernetText {
+    std::string text;
+    int64_t made;  // epoch seconds
+};
+std::optional<FernetText> fernet_open(std::string_view key, std::string_view token);
+
+// Readable but signed and dated JSON, safe in URLs. `purpose` keeps tokens of one kind from passing
+// as another. Opening gives nothing for a forged token or one older than `max_age` seconds.
+std::string sign_value(std::string_view secret, std::string_view purpose, const json& value);
+std::optional<json> open_signed(std::string_view secret, std::string_view purpose,
+                                std::string_view token, int64_t max_age);
+
+}  // namespace zarn

@@ -1,0 +1,127 @@
+// Files by path. A path is a string of bytes, perhaps not UTF-8. Every function here refuses a path
+// with a NUL inside (the system would cut it there, and a cut path can be the storage root) with a
+// ValueError; other failures are OsErrors.
+#pragma once
+
+#include <sys/stat.h>
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/errors.h"
+
+namespace zarn {
+
+class Fd {
+  public:
+    Fd() = default;
+    explicit Fd(int fd) : fd_(fd) {}
+    Fd(Fd&& other) noexcept : fd_(other.release()) {}
+    Fd& operator=(Fd&& other) noexcept;
+    ~Fd();
+    int get() const { return fd_; }
+    explicit operator bool() const { return fd_ >= 0; }
+    int release();
+
+  private:
+    int fd_ = -1;
+};
+
+const char* c_path(const std::string& path);  // refuses a NUL
+
+std::string join_path(std::string_view folder, std::string_view name);  // one "/" between them
+std::string base_name(std::string_view path);    // "c" of "/a/b/c"
+std::string parent_path(std::string_view path);  // "/a/b" of "/a/b/c"
+// "report.pdf" gives "report" and ".pdf"; ".profile" and "README" have no extension.
+std::pair<std::string, std::string> split_extension(std::string_view name);
+
+// Absolute, without links, "." and "..", also where the end of the path is missing or a dangling
+// link. All confinement of paths rests on it.
+std::string real_path(const std::string& path);
+bool is_within(std::string_view path, std::string_view folder);  // the folder itself or below it
+
+std::optional<struct stat> stat_of(const std::string& path);   // follows links; nothing if missing
+std::optional<struct stat> lstat_of(const std::string& path);  // the entry itself
+bool exists(const std::string& path);
+bool is_folder(const std::string& path);
+bool is_file(const std::string& path);
+
+Fd open_file(const std::string& path, int flags, mode_t mode = 0644);  // adds O_CLOEXEC
+std::string read_file(const std::string& path);
+std::string read_some(int fd, size_t most);
+void write_all(int fd, std::string_view bytes);
+// Under a temporary name, flushed, then renamed over the old file: readers see the old or the new
+// text, never half of one. An existing file keeps its owner.
+void replace_file(const std::string& path, std::string_view text, mode_t mode = 0644);
+void make_folders(const std::string& path);    // with missing parents; an existing folder is fine
+void remove_file(const std::string& path);
+bool remove_tree(const std::string& path);     // links aren't followed; false when something stayed
+
+struct Entry {
+    std::string name;
+    unsigned char type;  // DT_DIR, DT_REG, DT_LNK, ...; never DT_UNKNOWN
+};
+std::vector<Entry> list_folder(const std::string& path);  // unsorted, without "." and ".."
+
+// --- Received files --------------------------------------------------------------------------------
+
+// A file without a name: it takes up space in `folder`'s file system until it is published or dropped.
+struct Spool {
+    Fd fd;
+    uint64_t size = 0;
+    void write(std::string_view bytes) {
+        write_all(fd.get(), bytes);
+        size += bytes.size();
+    }
+};
+Spool new_spool(const std::string& folder);
+void set_spool_folder(const std::string& folder);  // where request bodies go
+const std::string& spool_folder();
+
+struct Ownership {
+    uid_t user = 0;
+    gid_t group = 0;
+    mode_t mode = 0644;
+};
+
+// Puts a file in place under the first free name: "a.txt", "a (1).txt", "a (2).txt" and so on, and
+// returns the name used. Nothing is ever replaced, whoever else writes there at the same time, and
+// nobody sees half a file under its final name. A refused change of owner is logged and the file
+// stays root's.
+std::string publish(Spool spool, const std::string& folder, const std::string& name,
+                    const Ownership& owner);
+// The same for something that already has a path (a file or a whole folder), which moves there with
+// its owners, groups and modes. Also across disks.
+std::string publish(const std::string& path, const std::string& folder, const std::string& name);
+// Moves to exactly that path; false when the name is taken.
+bool move_to(const std::string& path, const std::string& target);
+
+// --- Trees -----------------------------------------------------------------------------------------
+
+struct TreeSize {
+    uint64_t bytes = 0;  // a link counts its own size
+    uint64_t files = 0;  // every entry that isn't a folder
+};
+
+// Called for every entry, folders before what they hold; returning false for a folder leaves it out.
+// Links aren't followed; entries that vanish or can't be read are passed over and the walk goes on.
+// `path` is relative to the root. `status` is only filled in when `with_status` is set.
+struct WalkEntry {
+    std::string_view path;
+    std::string_view name;
+    unsigned char type;
+    int depth;  // 0 for entries of the root itself
+    const struct stat* status;
+};
+void walk_tree(const std::string& root, bool with_status,
+               const std::function<bool(const WalkEntry&)>& visit);
+
+// The sizes of several folders in one pass over the tree that holds them: `folders` are paths at or
+// below `root`, one inside another allowed, each counted with everything below it.
+std::vector<TreeSize> measure_folders(const std::string& root, const std::vector<std::string>& folders);
+
+}  // namespace zarn

@@ -1,0 +1,104 @@
+#include "platform/log.h"
+
+#include <cxxabi.h>
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <mutex>
+
+#include "platform/clock.h"
+#include "platform/files.h"
+
+namespace zarn {
+namespace {
+
+struct Log {
+    std::mutex lock;
+    LogSetup setup;
+    Fd file;
+    uint64_t size = 0;
+};
+
+// Never destroyed: background threads log until the process is gone.
+Log& the_log() {
+    static Log& log = *new Log;
+    return log;
+}
+std::atomic<bool> enabled = true;
+
+void open_file(Log& log) {
+    log.file = Fd(::open(log.setup.file.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0644));
+    struct stat status{};
+    log.size = log.file && fstat(log.file.get(), &status) == 0 ? uint64_t(status.st_size) : 0;
+}
+
+void rotate(Log& log) {
+    auto old = [&](int n) { return n ? log.setup.file + "." + std::to_string(n) : log.setup.file; };
+    for (int n = log.setup.old_files; n > 0; n--) ::rename(old(n - 1).c_str(), old(n).c_str());
+    open_file(log);
+}
+
+const char* level_name(LogLevel level) {
+    return level == LogLevel::info ? "INFO" : level == LogLevel::warning ? "WARNING" : "ERROR";
+}
+
+std::string one_line(std::string_view text) {
+    return replace_all(replace_all(text, "\r", "\\r"), "\n", "\\n");
+}
+
+bool write_line(int fd, std::string_view line) {
+    while (!line.empty()) {
+        auto written = ::write(fd, line.data(), line.size());
+        if (written < 0 && errno == EINTR) continue;
+        if (written <= 0) return false;
+        line.remove_prefix(size_t(written));
+    }
+    return true;
+}
+
+}  // namespace
+
+void open_log(const LogSetup& setup) {
+    Log& log = the_log();
+    std::lock_guard lock(log.lock);
+    log.setup = setup;
+    if (!setup.file.empty()) open_file(log);
+}
+
+void set_logging(bool on) { enabled = on; }
+bool logging_on() { return enabled; }
+
+void write_log(LogLevel level, const std::string& message, const std::string& detail) {
+    if (!enabled) return;
+    double time = now();
+    Log& log = the_log();
+    std::string line = local_time(time, "%Y-%m-%d %H:%M:%S").value_or("") +
+                       format(",%03d ", int((time - double(int64_t(time))) * 1000)) + log.setup.name + " " +
+                       level_name(level) + " " + one_line(message) + "\n";
+    if (!detail.empty()) line += "  " + one_line(detail) + "\n";
+    std::lock_guard lock(log.lock);
+    write_line(2, line);
+    if (!log.file) return;
+    // Somebody may have emptied the file meanwhile; the size on disk is what counts.
+    struct stat status{};
+    if (fstat(log.file.get(), &status) == 0) log.size = uint64_t(status.st_size);
+    if (log.size + line.size() >= log.setup.max_bytes) rotate(log);
+    if (!log.file || !write_line(log.file.get(), line)) write_line(2, "the log file can't be written\n");
+}
+
+std::string describe_exception() {
+    try {
+        throw;
+    } catch (const std::exception& error) {
+        int status = 0;
+        char* name = abi::__cxa_demangle(typeid(error).name(), nullptr, nullptr, &status);
+        std::string text = (status == 0 ? name : typeid(error).name()) + std::string(": ") + error.what();
+        std::free(name);
+        return text;
+    } catch (...) {
+        return "an exception of unknown type";
+    }
+}
+
+}  // namespace zarn

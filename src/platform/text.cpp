@@ -1,0 +1,351 @@
+#include "platform/text.h"
+
+#include <openssl/evp.h>
+#include <utf8proc.h>
+
+#include <charconv>
+#include <cmath>
+#include <cstdio>
+#include <cstring>
+#include <limits>
+
+namespace zarn {
+namespace {
+
+constexpr uint32_t REPLACEMENT = 0xFFFD;
+
+// utf8proc stops at the first bad byte, so it only ever sees text that was made valid.
+std::string map_text(std::string_view text, utf8proc_option_t options) {
+    std::string valid = valid_utf8(text);
+    utf8proc_uint8_t* mapped = nullptr;
+    auto size = utf8proc_map(reinterpret_cast<const utf8proc_uint8_t*>(valid.data()),
+                             utf8proc_ssize_t(valid.size()), &mapped, options);
+    if (size < 0) return valid;
+    std::string result(reinterpret_cast<char*>(mapped), size_t(size));
+    std::free(mapped);
+    return result;
+}
+
+int hex_digit(char c) {
+    if (c >= '0' && c <= '9') return c - '0';
+    if (c >= 'a' && c <= 'f') return c - 'a' + 10;
+    if (c >= 'A' && c <= 'F') return c - 'A' + 10;
+    return -1;
+}
+
+// A quoted literal: in single quotes, or in double ones when that saves an escape.
+std::string quoted(std::string_view text) {
+    bool has_single = text.find('\'') != text.npos, has_double = text.find('"') != text.npos;
+    char quote = has_single && !has_double ? '"' : '\'';
+    std::string out(1, quote);
+    for (size_t i = 0; i < text.size();) {
+        uint32_t c = decode_utf8(text, i);
+        if (c == uint32_t(quote) || c == '\\') (out += '\\') += char(c);
+        else if (c == '\n') out += "\\n";
+        else if (c == '\r') out += "\\r";
+        else if (c == '\t') out += "\\t";
+        else if (c < 0x20 || (c >= 0x7f && c < 0xa0)) out += format("\\x%02x", c);
+        else append_utf8(out, c);
+    }
+    return out += quote;
+}
+
+std::string plain(const json& value) {
+    if (value.is_string()) return std::string(std::string_view(value.get_string()));
+    if (value.is_bool()) return value.get_bool() ? "True" : "False";
+    if (value.is_null()) return "None";
+    return dump_json(value);
+}
+
+std::string directive(const std::string& flags, char type, const json& value) {
+    if (type == 's' || type == 'r') {
+        std::string text = type == 'r' && value.is_string() ? quoted(value.get_string()) : plain(value);
+        auto dot = flags.find('.');
+        if (dot != flags.npos) text = cut(text, size_t(std::atoi(flags.c_str() + dot + 1)));
+        size_t width = size_t(std::abs(std::atoi(flags.c_str())));
+        if (length(text) >= width) return text;
+        std::string pad(width - length(text), ' ');
+        return flags[0] == '-' ? text + pad : pad + text;
+    }
+    bool number = value.is_number() || value.is_bool();
+    if (!number) return plain(value);
+    char buffer[512];
+    bool whole = std::strchr("diuxXo", type);
+    std::string spec = "%" + flags + (whole ? "ll" : "") + (type == 'i' || type == 'u' ? 'd' : type);
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wformat-nonliteral"
+    if (whole) {
+        double real = value.is_double() ? value.get_double() : 0;
+        if (value.is_double() && !(std::fabs(real) < 9.2e18)) return plain(value);
+        long long integer = value.is_bool() ? value.get_bool()
+                            : value.is_double() ? (long long)(real)
+                            : value.is_uint64() ? (long long)(value.get_uint64())
+                                                : value.get_int64();
+        std::snprintf(buffer, sizeof buffer, spec.c_str(), integer);
+    } else {
+        std::snprintf(buffer, sizeof buffer, spec.c_str(), value.is_bool() ? value.get_bool() : real_of(value));
+    }
+#pragma GCC diagnostic pop
+    return buffer;
+}
+
+}  // namespace
+
+uint32_t decode_utf8(std::string_view text, size_t& at) {
+    utf8proc_int32_t character = -1;
+    auto size = utf8proc_iterate(reinterpret_cast<const utf8proc_uint8_t*>(text.data() + at),
+                                 utf8proc_ssize_t(text.size() - at), &character);
+    if (size <= 0) return at++, REPLACEMENT;
+    at += size_t(size);
+    return uint32_t(character);
+}
+
+void append_utf8(std::string& text, uint32_t character) {
+    utf8proc_uint8_t bytes[4];
+    auto size = utf8proc_encode_char(utf8proc_int32_t(character), bytes);
+    text.append(reinterpret_cast<char*>(bytes), size_t(size));
+}
+
+bool is_space(uint32_t c) {
+    if (c < 0x80) return c == ' ' || (c >= 9 && c <= 13) || (c >= 0x1c && c <= 0x1f);
+    if (c == 0x85 || c == 0x2028 || c == 0x2029) return true;
+    return utf8proc_category(utf8proc_int32_t(c)) == UTF8PROC_CATEGORY_ZS;
+}
+
+std::string trim(std::string_view text) {
+    size_t begin = text.size(), end = 0;
+    for (size_t i = 0; i < text.size();) {
+        size_t start = i;
+        if (is_space(decode_utf8(text, i))) continue;
+        begin = std::min(begin, start);
+        end = i;
+    }
+    return begin < end ? std::string(text.substr(begin, end - begin)) : "";
+}
+
+std::string lower(std::string_view text) {
+    std::string out;
+    out.reserve(text.size());
+    for (size_t i = 0; i < text.size();) {
+        size_t start = i;
+        uint32_t c = decode_utf8(text, i);
+        if (c == REPLACEMENT) out += text.substr(start, i - start);
+        else append_utf8(out, uint32_t(utf8proc_tolower(utf8proc_int32_t(c))));
+    }
+    return out;
+}
+
+std::string nfkd(std::string_view text) {
+    return map_text(text, utf8proc_option_t(UTF8PROC_DECOMPOSE | UTF8PROC_COMPAT));
+}
+
+size_t length(std::string_view text) {
+    size_t count = 0;
+    for (size_t i = 0; i < text.size(); count++) decode_utf8(text, i);
+    return count;
+}
+
+std::string cut(std::string_view text, size_t characters) {
+    size_t i = 0;
+    while (i < text.size() && characters-- > 0) decode_utf8(text, i);
+    return std::string(text.substr(0, i));
+}
+
+std::string valid_utf8(std::string_view text) {
+    std::string out;
+    out.reserve(text.size());
+    for (size_t i = 0; i < text.size();) append_utf8(out, decode_utf8(text, i));
+    return out;
+}
+
+std::vector<std::string> split(std::string_view text, std::string_view separator) {
+    std::vector<std::string> parts;
+    for (size_t at; (at = text.find(separator)) != text.npos; text.remove_prefix(at + separator.size()))
+        parts.emplace_back(text.substr(0, at));
+    parts.emplace_back(text);
+    return parts;
+}
+
+std::vector<std::string> split_words(std::string_view text) {
+    std::vector<std::string> words;
+    bool inside = false;
+    for (size_t i = 0; i < text.size();) {
+        size_t start = i;
+        bool space = is_space(decode_utf8(text, i));
+        if (!space && !inside) words.emplace_back();
+        if (!space) words.back() += text.substr(start, i - start);
+        inside = !space;
+    }
+    return words;
+}
+
+std::string join(const std::vector<std::string>& parts, std::string_view separator) {
+    std::string out;
+    for (auto& part : parts) {
+        if (&part != &parts.front()) out += separator;
+        out += part;
+    }
+    return out;
+}
+
+std::string replace_all(std::string_view text, std::string_view from, std::string_view to) {
+    return from.empty() ? std::string(text) : join(split(text, from), to);
+}
+
+std::optional<int64_t> parse_int(std::string_view text) {
+    std::string digits = trim(text);
+    bool negative = digits.starts_with('-');
+    if (negative || digits.starts_with('+')) digits.erase(0, 1);
+    if (digits.empty() || digits.find_first_not_of("0123456789") != digits.npos) return {};
+    int64_t number = 0;
+    if (negative) digits.insert(0, 1, '-');
+    auto result = std::from_chars(digits.data(), digits.data() + digits.size(), number);
+    if (result.ec == std::errc::result_out_of_range)
+        return negative ? std::numeric_limits<int64_t>::min() : std::numeric_limits<int64_t>::max();
+    return number;
+}
+
+std::optional<double> parse_real(std::string_view text) {
+    std::string digits = lower(trim(text));
+    std::string_view unsigned_digits = digits;
+    if (digits.starts_with('+') || digits.starts_with('-')) unsigned_digits.remove_prefix(1);
+    if (unsigned_digits.starts_with('+') || unsigned_digits.starts_with('-')) return {};
+    double number = 0;
+    auto end = unsigned_digits.data() + unsigned_digits.size();
+    auto result = std::from_chars(unsigned_digits.data(), end, number);
+    if (result.ptr != end || result.ec == std::errc::invalid_argument) return {};
+    if (result.ec == std::errc::result_out_of_range) number = std::strtod(digits.c_str(), nullptr);
+    else if (digits.starts_with('-')) number = -number;
+    return number;
+}
+
+std::string escape_html(std::string_view text) {
+    std::string out;
+    out.reserve(text.size());
+    for (char c : text) {
+        if (c == '&') out += "&amp;";
+        else if (c == '<') out += "&lt;";
+        else if (c == '>') out += "&gt;";
+        else if (c == '"') out += "&#34;";
+        else if (c == '\'') out += "&#39;";
+        else out += c;
+    }
+    return out;
+}
+
+std::string percent_encode(std::string_view text, std::string_view keep) {
+    std::string out;
+    for (unsigned char c : text) {
+        bool plain = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
+                     (c && std::strchr("_.~-", c)) || keep.find(char(c)) != keep.npos;
+        if (plain) out += char(c);
+        else ((out += '%') += "0123456789ABCDEF"[c >> 4]) += "0123456789ABCDEF"[c & 15];
+    }
+    return out;
+}
+
+std::string percent_decode(std::string_view text, bool plus_is_blank) {
+    std::string out;
+    for (size_t i = 0; i < text.size(); i++) {
+        if (text[i] == '%' && i + 2 < text.size() && hex_digit(text[i + 1]) >= 0 && hex_digit(text[i + 2]) >= 0) {
+            out += char(hex_digit(text[i + 1]) * 16 + hex_digit(text[i + 2]));
+            i += 2;
+        } else {
+            out += plus_is_blank && text[i] == '+' ? ' ' : text[i];
+        }
+    }
+    return out;
+}
+
+std::string base64(std::string_view bytes) {
+    std::string out((bytes.size() + 2) / 3 * 4 + 1, '\0');
+    auto size = EVP_EncodeBlock(reinterpret_cast<unsigned char*>(out.data()),
+                                reinterpret_cast<const unsigned char*>(bytes.data()), int(bytes.size()));
+    out.resize(size_t(size));
+    return out;
+}
+
+std::string base64url(std::string_view bytes) {
+    std::string out = base64(bytes);
+    while (out.ends_with('=')) out.pop_back();
+    for (char& c : out) c = c == '+' ? '-' : c == '/' ? '_' : c;
+    return out;
+}
+
+std::optional<std::string> unbase64(std::string_view text) {
+    static const auto values = [] {
+        std::vector<int> table(256, -1);
+        std::string_view digits = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+        for (size_t i = 0; i < digits.size(); i++) table[uint8_t(digits[i])] = int(i);
+        return table;
+    }();
+    while (text.ends_with('=')) text.remove_suffix(1);
+    if (text.size() % 4 == 1) return {};
+    std::string out;
+    uint32_t bits = 0;
+    int held = 0;
+    for (unsigned char c : text) {
+        if (values[c] < 0) return {};
+        bits = bits << 6 | uint32_t(values[c]);
+        held += 6;
+        if (held >= 8) out += char(bits >> (held -= 8) & 0xff);
+    }
+    return out;
+}
+
+std::optional<std::string> unbase64url(std::string_view text) {
+    std::string standard(text);
+    for (char& c : standard) {
+        if (c == '+' || c == '/') return {};
+        c = c == '-' ? '+' : c == '_' ? '/' : c;
+    }
+    return unbase64(standard);
+}
+
+std::string hex(std::string_view bytes) {
+    std::string out;
+    for (unsigned char c : bytes) (out += "0123456789abcdef"[c >> 4]) += "0123456789abcdef"[c & 15];
+    return out;
+}
+
+std::string fill(std::string_view text,
+                 std::initializer_list<std::pair<std::string_view, std::string>> values) {
+    std::string out;
+    while (!text.empty()) {
+        size_t open = text.find('{'), close = open == text.npos ? open : text.find('}', open);
+        if (close == text.npos) break;
+        out += text.substr(0, open);
+        std::string_view name = text.substr(open + 1, close - open - 1);
+        auto value = std::find_if(values.begin(), values.end(), [&](auto& v) { return v.first == name; });
+        if (value != values.end()) {
+            out += value->second;
+            text.remove_prefix(close + 1);
+        } else {
+            out += '{';
+            text.remove_prefix(open + 1);
+        }
+    }
+    return out += text;
+}
+
+std::string format_values(std::string_view pattern, const std::vector<FormatValue>& values) {
+    std::string out;
+    size_t next = 0;
+    for (size_t i = 0; i < pattern.size(); i++) {
+        if (pattern[i] != '%') {
+            out += pattern[i];
+            continue;
+        }
+        size_t type = pattern.find_first_not_of("-+ #0123456789.", i + 1);
+        if (type == pattern.npos) return out += pattern.substr(i);
+        std::string flags(pattern.substr(i + 1, type - i - 1));
+        if (pattern[type] == '%') out += '%';
+        else if (std::strchr("srdiuxXofFeEgG", pattern[type]) && next < values.size() && flags.size() < 10)
+            out += directive(flags, pattern[type], values[next++].value());
+        else out += pattern.substr(i, type - i + 1);
+        i = type;
+    }
+    return out;
+}
+
+}  // namespace zarn
