@@ -5,10 +5,10 @@
 #include <csignal>
 #include <cstdio>
 
+#include "core/app_log.h"
 #include "core/constants.h"
 #include "core/db.h"
 #include "core/settings.h"
-#include "core/show.h"
 #include "platform/clock.h"
 #include "platform/log.h"
 #include "platform/server.h"
@@ -45,7 +45,7 @@ void initialise() {
     migrate_json_to_db();
     load_settings();
     const std::string secret = secret_key();
-    set_up_log();
+    open_app_log();
     web::load_templates();
     install(panel(secret));
 }
@@ -65,7 +65,8 @@ void boot() {
 void log_request(const Request& request, int status) {
     if (!logging_on()) return;
     const std::string rule = rule_of(request);
-    std::fprintf(stderr, "%s %s %d\n", request.method.c_str(), rule.empty() ? "-" : rule.c_str(), status);
+    std::fprintf(stderr, "%s %s %d\n", request.method.c_str(), rule.empty() ? "-" : rule.c_str(),
+                 status);
 }
 
 }  // namespace

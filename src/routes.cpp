@@ -1,5 +1,5 @@
-// One line a URL: rule, methods, gates (outermost first), endpoint, handler. A rule without a handler
-// answers 501.
+// One line a URL: rule, methods, gates (outermost first), endpoint, handler. A rule without a
+// handler answers 501.
 #include "routes.h"
 
 #include "media/streaming.h"

@@ -14,9 +14,9 @@ constexpr TextSet CSRF_EXEMPT{"login",     "forgot",    "reset_web", "up_check",
                               "cast_beat", "pw_enroll", "pw_vault",  "pw_revoke", "pw_verify2fa"};
 constexpr TextSet PWCHANGE_EXEMPT{"static", "logout", "change_password", "set_lang"};
 constexpr TextSet TERMS_EXEMPT{"static", "logout", "terms", "change_password", "set_lang"};
-constexpr TextSet UPDATE_EXEMPT{"static",           "logout",      "set_lang",
-                                "update_page",      "update_skip", "update_apply",
-                                "update_status",    "manifest",    "service_worker",
+constexpr TextSet UPDATE_EXEMPT{"static",           "logout",           "set_lang",
+                                "update_page",      "update_skip",      "update_apply",
+                                "update_status",    "manifest",         "service_worker",
                                 "fw_confirm_route", "net_confirm_route"};
 
 }  // namespace zarn

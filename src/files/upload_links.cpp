@@ -4,6 +4,8 @@
 
 namespace zarn::files {
 
-bool upload_links_enabled() { return CONFIG.on("upload_links_enabled"); }
+bool upload_links_enabled() {
+    return CONFIG.on("upload_links_enabled");
+}
 
 }  // namespace zarn::files

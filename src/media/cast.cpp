@@ -10,6 +10,8 @@ std::string cast_app_id() {
     return own.empty() ? DEFAULT_CAST_APP_ID : own;
 }
 
-json cast_last() { return nullptr; }  // no route records casts yet
+json cast_last() {
+    return nullptr;
+}  // no route records casts yet
 
 }  // namespace zarn::media

@@ -4,7 +4,9 @@
 
 namespace zarn::media {
 
-bool streaming_enabled() { return CONFIG.on("streaming_enabled"); }
+bool streaming_enabled() {
+    return CONFIG.on("streaming_enabled");
+}
 
 std::optional<Response> streaming_gate() {
     if (!streaming_enabled()) fail(404);

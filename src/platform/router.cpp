@@ -79,7 +79,8 @@ std::optional<PathVariables> match(const std::vector<Part>& parts, std::string_v
             path.remove_prefix(part.text.size());
             continue;
         }
-        const std::string_view value = part.kind == Part::rest ? path : path.substr(0, path.find('/'));
+        const std::string_view value =
+            part.kind == Part::rest ? path : path.substr(0, path.find('/'));
         if (value.empty() || (part.kind == Part::number && !is_number(value))) return {};
         variables.emplace_back(value);
         path.remove_prefix(value.size());
@@ -89,8 +90,9 @@ std::optional<PathVariables> match(const std::vector<Part>& parts, std::string_v
 }
 
 unsigned method_bit(std::string_view method) {
-    const std::pair<std::string_view, Methods> known[] = {
-        {"GET", GET}, {"HEAD", GET}, {"POST", POST}, {"PUT", PUT}, {"PATCH", PATCH}, {"DELETE", DELETE}};
+    const std::pair<std::string_view, Methods> known[] = {{"GET", GET},     {"HEAD", GET},
+                                                          {"POST", POST},   {"PUT", PUT},
+                                                          {"PATCH", PATCH}, {"DELETE", DELETE}};
     for (const auto& [name, bit] : known)
         if (name == method) return bit;
     return 0;
@@ -117,7 +119,8 @@ Found find_route(const Request& request) {
         if (!variables) continue;
         found.allowed |= rule.route.methods;
         if (!found.by_path) found.by_path = &rule.route;
-        const bool fits = request.method == "OPTIONS" || rule.route.methods & method_bit(request.method);
+        const bool fits =
+            request.method == "OPTIONS" || rule.route.methods & method_bit(request.method);
         if (found.route || !fits) continue;
         found.route = &rule.route;
         found.variables = std::move(*variables);
@@ -150,7 +153,8 @@ Response error_answer(const HttpError& error) {
         return table->app.error_page(error);
     } catch (...) {
         log_exception("error page failed for %d", error.status);
-        return text_response(std::to_string(error.status), "text/plain; charset=utf-8", error.status);
+        return text_response(std::to_string(error.status), "text/plain; charset=utf-8",
+                             error.status);
     }
 }
 
@@ -176,14 +180,17 @@ void save_session(const Request& request, Response& response) {
     const bool ended = session.values().empty();
     if (ended && request.cookie(SESSION_COOKIE).empty()) return;
     CookieOptions options{.http_only = true, .secure = true};
-    if (ended) options.max_age = 0;
-    else if (session.permanent) options.max_age = KEPT_SIGN_IN;
-    set_cookie(response, SESSION_COOKIE, ended ? "" : session.seal(table->app.session_secret), options);
+    if (ended)
+        options.max_age = 0;
+    else if (session.permanent)
+        options.max_age = KEPT_SIGN_IN;
+    set_cookie(response, SESSION_COOKIE, ended ? "" : session.seal(table->app.session_secret),
+               options);
 }
 
-// While a long upload runs, other tabs go on: they sign out, unlock a vault, renew their sign-in. What
-// the upload's request knows of the session is old by then and must not come back over it. A message
-// for the next page is worth a longer wait than the mere mark of activity that a hook left.
+// While a long upload runs, other tabs go on: they sign out, unlock a vault, renew their sign-in.
+// What the upload's request knows of the session is old by then and must not come back over it. A
+// message for the next page is worth a longer wait than the mere mark of activity that a hook left.
 bool still_current(double began, bool handler_changed) {
     return steady_now() - began < (handler_changed ? 600 : 10);
 }
@@ -198,7 +205,8 @@ void check_endpoints(const std::vector<Rule>& rules) {
     }
 }
 
-// The rule's path with the values in it, which are then taken out of `values`; nothing if one lacks.
+// The rule's path with the values in it, which are then taken out of `values`; nothing if one
+// lacks.
 std::optional<std::string> fill_rule(const Rule& rule, std::vector<Headers::Field>& values) {
     std::string path;
     for (const Part& part : rule.parts) {

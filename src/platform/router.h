@@ -16,7 +16,9 @@
 namespace zarn {
 
 enum Methods : unsigned { GET = 1, POST = 2, PUT = 4, PATCH = 8, DELETE = 16 };
-constexpr Methods operator|(Methods a, Methods b) { return Methods(unsigned(a) | unsigned(b)); }
+constexpr Methods operator|(Methods a, Methods b) {
+    return Methods(unsigned(a) | unsigned(b));
+}
 
 // Stands before a handler and answers in its place, or lets the request through.
 using Gate = std::optional<Response> (*)();
@@ -31,16 +33,16 @@ struct Handler {
 };
 
 struct Route {
-    std::string rule;  // "/browse/<path:subpath>", "/scheduler/log/<int:rid>", "/dl/<token>"
-    Methods methods = GET;  // HEAD comes with GET; OPTIONS is answered for every rule
+    std::string rule;         // "/browse/<path:subpath>", "/scheduler/log/<int:rid>", "/dl/<token>"
+    Methods methods = GET;    // HEAD comes with GET; OPTIONS is answered for every rule
     std::vector<Gate> gates;  // outermost first
     std::string endpoint;
     Handler handler = {};  // none: 501
 };
 
 // Wraps a function that takes the rule's variables as text or whole numbers; a number too large for
-// its argument is a 404. A rule with fewer variables than the function has arguments leaves the last
-// ones empty.
+// its argument is a 404. A rule with fewer variables than the function has arguments leaves the
+// last ones empty.
 template <class... Arguments>
 Handler handler(Response (*function)(Arguments...)) {
     auto call = [function](const PathVariables& variables) {
@@ -64,10 +66,10 @@ Handler handler(Response (*function)(Arguments...)) {
 
 struct App {
     std::vector<Route> routes;
-    std::vector<Gate> before;                      // run on every request, missing pages included
-    void (*after)(Response&) = nullptr;            // runs on every answer
+    std::vector<Gate> before;            // run on every request, missing pages included
+    void (*after)(Response&) = nullptr;  // runs on every answer
     std::function<Response(const HttpError&)> error_page;
-    std::function<Response()> crash_page;          // inside the catch block of an unexpected error
+    std::function<Response()> crash_page;  // inside the catch block of an unexpected error
     std::string session_secret;
 };
 
@@ -79,11 +81,13 @@ void install(App app);
 // Throws nothing.
 Response answer(Request& request);
 
-// The path of an endpoint. Values that the rule has no variable for become the query, where "/" stays
-// readable. Works without a request; an unknown endpoint or a missing variable is a ValueError.
+// The path of an endpoint. Values that the rule has no variable for become the query, where "/"
+// stays readable. Works without a request; an unknown endpoint or a missing variable is a
+// ValueError.
 std::string url_for(const std::string& endpoint, const Values& values = {});
 
-// The rule that a request's path fits, "" for none: what the log may show, since paths hold secrets.
+// The rule that a request's path fits, "" for none: what the log may show, since paths hold
+// secrets.
 std::string rule_of(const Request& request);
 
 // Rules that have no handler yet.

@@ -4,7 +4,9 @@
 
 namespace zarn::scheduler {
 
-bool scheduler_enabled() { return CONFIG.on("scheduler_enabled"); }
+bool scheduler_enabled() {
+    return CONFIG.on("scheduler_enabled");
+}
 
 std::optional<Response> scheduler_gate() {
     if (!scheduler_enabled()) fail(404);

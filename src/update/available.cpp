@@ -19,13 +19,17 @@ std::vector<int64_t> ver_tuple(std::string_view version) {
 
 }  // namespace
 
-bool ver_newer(std::string_view a, std::string_view b) { return ver_tuple(a) > ver_tuple(b); }
+bool ver_newer(std::string_view a, std::string_view b) {
+    return ver_tuple(a) > ver_tuple(b);
+}
 
 bool update_available() {
     return !UPDATE_DISABLED && CONFIG.on("update_url") && CONFIG.on("update_sha256") &&
            ver_newer(CONFIG.text("update_latest"), APP_VERSION);
 }
 
-bool update_mandatory() { return update_available() && CONFIG.on("update_mandatory"); }
+bool update_mandatory() {
+    return update_available() && CONFIG.on("update_mandatory");
+}
 
 }  // namespace zarn::update

@@ -14,8 +14,8 @@ bool is_session_token(const std::string& sent) {
     return !token.empty() && same_secret(sent, token);
 }
 
-// A multipart body stays unread: upload handlers refuse by the declared length before they take it in,
-// so multipart requests send the header.
+// A multipart body stays unread: upload handlers refuse by the declared length before they take it
+// in, so multipart requests send the header.
 std::string sent_token() {
     const std::string header = request().headers.get("X-CSRF-Token");
     if (!header.empty() || request().content_type() == "multipart/form-data") return header;
@@ -29,13 +29,16 @@ std::string csrf_token() {
     return session().text(TOKEN);
 }
 
-bool valid_get_csrf() { return is_session_token(request().query.get(TOKEN)); }
+bool valid_get_csrf() {
+    return is_session_token(request().query.get(TOKEN));
+}
 
 std::optional<Response> csrf_protect() {
     const std::string& method = request().method;
     const bool changes =
         method == "POST" || method == "PUT" || method == "PATCH" || method == "DELETE";
-    if (!changes || CSRF_EXEMPT.contains(request().endpoint) || is_session_token(sent_token())) return {};
+    if (!changes || CSRF_EXEMPT.contains(request().endpoint) || is_session_token(sent_token()))
+        return {};
     log_info("CSRF reject endpoint=%s ip=%s user=%s", request().endpoint, request().remote_addr,
              session().text("user"));
     fail(400);

@@ -18,15 +18,16 @@ std::string error_text(int code, const char* part) {
 
 Response render_error(int code) {
     const std::string title = escape_html(error_text(code, "t"));
-    return Response("<!doctype html><meta charset=\"utf-8\"><title>ZarnStorage</title><h1>" + title +
-                        "</h1><p>" + escape_html(error_text(code, "m")) + "</p>",
+    return Response("<!doctype html><meta charset=\"utf-8\"><title>ZarnStorage</title><h1>" +
+                        title + "</h1><p>" + escape_html(error_text(code, "m")) + "</p>",
                     code);
 }
 
 Response error_page(const HttpError& error) {
     Response response = render_error(error.status);
     for (const auto& [name, value] : error.headers.fields())
-        if (const std::string plain = lower(name); plain != "content-type" && plain != "content-length")
+        if (const std::string plain = lower(name);
+            plain != "content-type" && plain != "content-length")
             response.headers.set_default(name, value);
     return response;
 }

@@ -4,7 +4,6 @@
 #include "core/constants.h"
 #include "core/embedded.h"
 #include "core/settings.h"
-#include "core/show.h"
 #include "files/upload_links.h"
 #include "media/cast.h"
 #include "media/streaming.h"
@@ -29,7 +28,9 @@ Templates& templates() {
     return all;
 }
 
-std::string my_email() { return text_of(accounts::user_value(session().text("user"), "email")); }
+std::string my_email() {
+    return text_of(accounts::user_value(session().text("user"), "email"));
+}
 
 json languages() {
     json_object all;

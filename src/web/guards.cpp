@@ -14,7 +14,9 @@ bool is_admin() {
     return session().text("role") == "admin";
 }
 
-bool session_timeout_enabled() { return CONFIG.on("session_timeout_enabled", true); }
+bool session_timeout_enabled() {
+    return CONFIG.on("session_timeout_enabled", true);
+}
 
 std::optional<Response> login_required() {
     if (!session().text("user").empty()) return {};

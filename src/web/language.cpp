@@ -31,7 +31,8 @@ std::string page_before() {
 
 std::string current_lang() {
     const std::string user = session().text("user");
-    if (const std::string code = user.empty() ? "" : stored_language(user); !code.empty()) return code;
+    if (const std::string code = user.empty() ? "" : stored_language(user); !code.empty())
+        return code;
     const std::string code = request().cookie("lang");
     return is_language(code) ? code : "en";
 }
@@ -41,8 +42,12 @@ std::string user_lang(const std::string& user) {
     return code.empty() ? "en" : code;
 }
 
-std::string t(std::string_view key) { return t_in(key, current_lang()); }
-std::string t_in(std::string_view key, std::string_view lang) { return text_in(key, lang); }
+std::string t(std::string_view key) {
+    return t_in(key, current_lang());
+}
+std::string t_in(std::string_view key, std::string_view lang) {
+    return text_in(key, lang);
+}
 
 Response set_lang(const std::string& asked) {
     if (!valid_get_csrf()) fail(400);

@@ -15,7 +15,9 @@ json icon_of_size(const std::string& pixels) {
 
 }  // namespace
 
-Response healthz() { return json_response({{"ok", true}, {"version", APP_VERSION}}); }
+Response healthz() {
+    return json_response({{"ok", true}, {"version", APP_VERSION}});
+}
 
 Response manifest() {
     const json manifest = {{"name", "ZarnStorage"},
@@ -34,7 +36,8 @@ Response manifest() {
 Response service_worker() {
     Response response = text_response(render("sw.js"), "application/javascript");
     response.headers.set("Service-Worker-Allowed", "/");
-    response.headers.set("Cache-Control", "no-cache");  // a new version is noticed at the next check
+    response.headers.set("Cache-Control",
+                         "no-cache");  // a new version is noticed at the next check
     return response;
 }
 

@@ -29,8 +29,10 @@ void security_headers(Response& response) {
 
     const std::string& path = request().path;
     // TV receivers play media from an origin of their own and seek by range.
-    if (path.starts_with("/media/") || path.starts_with("/subtitle/") || path.starts_with("/preview/")) {
-        allow_origins(headers, "GET, HEAD, OPTIONS", "Content-Type, Range, User-Agent, X-Requested-With");
+    if (path.starts_with("/media/") || path.starts_with("/subtitle/") ||
+        path.starts_with("/preview/")) {
+        allow_origins(headers, "GET, HEAD, OPTIONS",
+                      "Content-Type, Range, User-Agent, X-Requested-With");
         headers.set("Access-Control-Expose-Headers",
                     "Content-Length, Content-Range, Accept-Ranges, Date, Server");
     }

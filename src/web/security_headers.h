@@ -1,5 +1,5 @@
-// What browsers are told with every answer: no framing, no sniffing, no stored pages, and who may read
-// across origins.
+// What browsers are told with every answer: no framing, no sniffing, no stored pages, and who may
+// read across origins.
 #pragma once
 
 #include "platform/http.h"

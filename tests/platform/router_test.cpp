@@ -14,26 +14,44 @@ std::optional<Response> pass() {
     trace += letter;
     return {};
 }
-std::optional<Response> refuse() { return Response("refused", 403); }
+std::optional<Response> refuse() {
+    return Response("refused", 403);
+}
 
-Response show(const std::string& a) { return Response(request().endpoint + "(" + a + ")"); }
-Response show_number(int number) { return Response("number " + std::to_string(number)); }
-Response show_secret_check(const std::string& secret) { return Response("check " + secret); }
-Response crash() { throw std::runtime_error("broken"); }
-Response missing_file() { fail(404, {{"X-Why", "gone"}}); }
-Response no_more() { throw Answered{Response("ready made", 299)}; }
+Response show(const std::string& a) {
+    return Response(request().endpoint + "(" + a + ")");
+}
+Response show_number(int number) {
+    return Response("number " + std::to_string(number));
+}
+Response show_secret_check(const std::string& secret) {
+    return Response("check " + secret);
+}
+Response crash() {
+    throw std::runtime_error("broken");
+}
+Response missing_file() {
+    fail(404, {{"X-Why", "gone"}});
+}
+Response no_more() {
+    throw Answered{Response("ready made", 299)};
+}
 Response greet() {
     trace += 'h';
     flash("hello");
     return Response("greeted");
 }
-Response read_flashes() { return Response(std::to_string(session().take_flashes().size())); }
+Response read_flashes() {
+    return Response(std::to_string(session().take_flashes().size()));
+}
 Response sign_out() {
     session().clear();
     return Response("bye");
 }
 
-void mark(Response& response) { response.headers.set("X-After", request().endpoint); }
+void mark(Response& response) {
+    response.headers.set("X-After", request().endpoint);
+}
 
 App small_app() {
     return {.routes = {{"/", GET, {}, "index", handler(show_number)},
@@ -57,7 +75,8 @@ App small_app() {
             .error_page =
                 [](const HttpError& error) {
                     Response page("error", error.status);
-                    for (const auto& [name, value] : error.headers.fields()) page.headers.set(name, value);
+                    for (const auto& [name, value] : error.headers.fields())
+                        page.headers.set(name, value);
                     return page;
                 },
             .crash_page = [] { return Response("crashed", 500); },
@@ -75,7 +94,9 @@ struct Router : testing::Test {
     }
 };
 
-std::string body(const Response& response) { return std::get<std::string>(response.body); }
+std::string body(const Response& response) {
+    return std::get<std::string>(response.body);
+}
 
 TEST_F(Router, FindsTheRuleOfAPath) {
     const struct {

@@ -44,7 +44,9 @@ struct Pipeline : testing::Test {
     }
 };
 
-std::string body(const Response& response) { return std::get<std::string>(response.body); }
+std::string body(const Response& response) {
+    return std::get<std::string>(response.body);
+}
 
 TEST_F(Pipeline, KnowsEveryUrl) {
     std::set<std::string> endpoints, patterns;
@@ -53,10 +55,11 @@ TEST_F(Pipeline, KnowsEveryUrl) {
     EXPECT_EQ(routes.size(), 118u);  // the static files are the last one
     EXPECT_EQ(patterns.size(), 117u);
     EXPECT_EQ(endpoints.size(), 116u);
-    for (const auto& exempt : {std::vector<std::string_view>(CSRF_EXEMPT.begin(), CSRF_EXEMPT.end()),
-                               {PWCHANGE_EXEMPT.begin(), PWCHANGE_EXEMPT.end()},
-                               {TERMS_EXEMPT.begin(), TERMS_EXEMPT.end()},
-                               {UPDATE_EXEMPT.begin(), UPDATE_EXEMPT.end()}})
+    for (const auto& exempt :
+         {std::vector<std::string_view>(CSRF_EXEMPT.begin(), CSRF_EXEMPT.end()),
+          {PWCHANGE_EXEMPT.begin(), PWCHANGE_EXEMPT.end()},
+          {TERMS_EXEMPT.begin(), TERMS_EXEMPT.end()},
+          {UPDATE_EXEMPT.begin(), UPDATE_EXEMPT.end()}})
         for (const std::string_view endpoint : exempt)
             EXPECT_TRUE(endpoints.contains(std::string(endpoint))) << endpoint;
 }
@@ -66,7 +69,8 @@ TEST_F(Pipeline, ChangesNeedTheTokenOfTheirSession) {
     const std::string session = cookie({{"_csrf", json(good)}, {"user", "alice"}});
     const Headers::Field form = {"Content-Type", "application/x-www-form-urlencoded"};
     const Headers::Field multipart = {"Content-Type", "multipart/form-data; boundary=x"};
-    const std::string part = "--x\r\nContent-Disposition: form-data; name=\"_csrf\"\r\n\r\n" + good + "\r\n--x--\r\n";
+    const std::string part =
+        "--x\r\nContent-Disposition: form-data; name=\"_csrf\"\r\n\r\n" + good + "\r\n--x--\r\n";
     const struct {
         const char *what, *method, *target;
         Headers headers;
@@ -75,7 +79,12 @@ TEST_F(Pipeline, ChangesNeedTheTokenOfTheirSession) {
     } cases[] = {
         {"header", "POST", "/link", {{"X-CSRF-Token", good}}, "", true},
         {"field", "POST", "/link", {form}, "_csrf=" + good, true},
-        {"header before field", "POST", "/link", {form, {"X-CSRF-Token", "b"}}, "_csrf=" + good, false},
+        {"header before field",
+         "POST",
+         "/link",
+         {form, {"X-CSRF-Token", "b"}},
+         "_csrf=" + good,
+         false},
         {"none", "POST", "/link", {}, "", false},
         {"other letters", "POST", "/link", {{"X-CSRF-Token", "ș" + good.substr(2)}}, "", false},
         {"multipart field", "POST", "/upload", {multipart}, part, false},
@@ -99,12 +108,13 @@ TEST_F(Pipeline, EveryAnswerCarriesTheSecurityHeaders) {
     const Response page = send("GET", "/nowhere");
     EXPECT_EQ(page.status, 404);
     const Response data = send("GET", "/healthz");
-    for (const auto& [name, value] : Headers{{"X-Frame-Options", "DENY"},
-                                             {"X-Content-Type-Options", "nosniff"},
-                                             {"Referrer-Policy", "strict-origin-when-cross-origin"},
-                                             {"Content-Security-Policy", "frame-ancestors 'none'"},
-                                             {"Strict-Transport-Security", "max-age=31536000; includeSubDomains"}}
-                                         .fields()) {
+    for (const auto& [name, value] :
+         Headers{{"X-Frame-Options", "DENY"},
+                 {"X-Content-Type-Options", "nosniff"},
+                 {"Referrer-Policy", "strict-origin-when-cross-origin"},
+                 {"Content-Security-Policy", "frame-ancestors 'none'"},
+                 {"Strict-Transport-Security", "max-age=31536000; includeSubDomains"}}
+             .fields()) {
         EXPECT_EQ(page.headers.get(name), value);
         EXPECT_EQ(data.headers.get(name), value);
     }
@@ -129,7 +139,7 @@ TEST_F(Pipeline, GatesAskForSignInFirst) {
         std::string cookie;
         int status;
     } cases[] = {
-        {"/tenants", tenant, 403},   {"/tenants", admin, 501},         {"/tenants", old_admin, 501},
+        {"/tenants", tenant, 403},   {"/tenants", admin, 501},        {"/tenants", old_admin, 501},
         {"/streaming", tenant, 404}, {"/streaming/castr/x", "", 404}, {"/scheduler", admin, 404},
         {"/settings", tenant, 501},
     };
@@ -143,8 +153,11 @@ TEST_F(Pipeline, GatesAskForSignInFirst) {
     }
 
     CONFIG.update([](json_object& all) {
-        all = {{"scheduler_enabled", true}, {"update_url", "u"},         {"update_sha256", "s"},
-               {"update_latest", "2.100"},  {"update_mandatory", true}};
+        all = {{"scheduler_enabled", true},
+               {"update_url", "u"},
+               {"update_sha256", "s"},
+               {"update_latest", "2.100"},
+               {"update_mandatory", true}};
     });
     EXPECT_EQ(send("GET", "/scheduler", {{"Cookie", tenant}}).status, 501);
     EXPECT_EQ(send("GET", "/settings", {{"Cookie", tenant}}).status, 501);
@@ -155,7 +168,11 @@ TEST_F(Pipeline, SpeaksTheLanguageOfTheReader) {
     CONFIG.set("web_users", {{"ana", {{"lang", "ro"}}}, {"bob", {{"lang", "de"}}}});
     const struct {
         const char *user, *cookie, *lang;
-    } cases[] = {{"ana", "en", "ro"}, {"bob", "ro", "ro"}, {"", "ro", "ro"}, {"", "de", "en"}, {"bob", "", "en"}};
+    } cases[] = {{"ana", "en", "ro"},
+                 {"bob", "ro", "ro"},
+                 {"", "ro", "ro"},
+                 {"", "de", "en"},
+                 {"bob", "", "en"}};
     for (const auto& c : cases) {
         Request request({.headers = {{"Cookie", std::string("lang=") + c.cookie}}});
         const RequestScope scope(request);
@@ -177,14 +194,16 @@ TEST_F(Pipeline, TheLanguageSwitchLeadsBack) {
         int status;
         const char *cookie, *location;
     } cases[] = {
-        {"/lang/ro?_csrf=token", "http://localhost/login?a=1", 302, "lang=ro;", "http://localhost/login?a=1"},
+        {"/lang/ro?_csrf=token", "http://localhost/login?a=1", 302, "lang=ro;",
+         "http://localhost/login?a=1"},
         {"/lang/de?_csrf=token", "http://localhost.evil.example/", 302, "lang=en;", "/"},
         {"/lang/ro?_csrf=token", "", 302, "lang=ro;", "/"},
         {"/lang/ro?_csrf=other", "", 400, "", ""},
         {"/lang/ro", "", 400, "", ""},
     };
     for (const auto& c : cases) {
-        const Response response = send("GET", c.target, {{"Cookie", session}, {"Referer", c.referrer}});
+        const Response response =
+            send("GET", c.target, {{"Cookie", session}, {"Referer", c.referrer}});
         EXPECT_EQ(response.status, c.status) << c.target;
         EXPECT_EQ(response.headers.get("Location"), c.location);
         EXPECT_TRUE(response.headers.get("Set-Cookie").starts_with(c.cookie)) << c.target;
@@ -213,19 +232,23 @@ TEST_F(Pipeline, StaticFilesStayInTheirFolder) {
     replace_file(folder / "static/fonts/a.ttf", "font");
     replace_file(folder / "secret", "secret");
     INSTALL_DIR = folder.path;
-    for (const char* outside : {"/static/../secret", "/static/%2e%2e/secret", "/static/%2e%2e%2fsecret",
-                                "/static/fonts", "/static/fonts/a.ttf%00", "/static//etc/passwd", "/static/none"})
+    for (const char* outside :
+         {"/static/../secret", "/static/%2e%2e/secret", "/static/%2e%2e%2fsecret", "/static/fonts",
+          "/static/fonts/a.ttf%00", "/static//etc/passwd", "/static/none"})
         EXPECT_EQ(send("GET", outside).status, 404) << outside;
     const Response font = send("GET", "/static/fonts/a.ttf");
     EXPECT_EQ(font.status, 200);
-    EXPECT_EQ(send("GET", "/static/fonts/a.ttf", {{"If-None-Match", font.headers.get("ETag")}}).status, 304);
+    EXPECT_EQ(
+        send("GET", "/static/fonts/a.ttf", {{"If-None-Match", font.headers.get("ETag")}}).status,
+        304);
 }
 
 TEST_F(Pipeline, DrawsIcons) {
-    EXPECT_EQ(web::icon("tv"),
-              R"(<svg viewBox="0 0 24 24" width="19" height="19" fill="none" stroke="currentColor")"
-              R"( stroke-width="1.9" stroke-linecap="round" stroke-linejoin="round" style="flex:none">)"
-              R"(<rect x="2" y="7" width="20" height="15" rx="2" /><path d="m17 2-5 5-5-5" /></svg>)");
+    EXPECT_EQ(
+        web::icon("tv"),
+        R"(<svg viewBox="0 0 24 24" width="19" height="19" fill="none" stroke="currentColor")"
+        R"( stroke-width="1.9" stroke-linecap="round" stroke-linejoin="round" style="flex:none">)"
+        R"(<rect x="2" y="7" width="20" height="15" rx="2" /><path d="m17 2-5 5-5-5" /></svg>)");
     EXPECT_EQ(web::icon("none"), "");
 }
 
