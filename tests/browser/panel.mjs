@@ -1,10 +1,11 @@
 // A real browser on the real panel, started on throw-away folders.
 //
-//     const panel = await startPanel();
-//     const page = await panel.open("/browse/", { user: "admin", width: 390 });
-//     await panel.picture(page, "browse");
-//     await panel.stop();                 // fails when a page complained on its console
+//     panelTest("tenants see their folders", { web_users: { alice: user("alice") } }, async (panel) => {
+//       const page = await panel.open("/browse/", { user: "alice" });
+//       await panel.picture(page, "browse");
+//     });
 //
+// A test also fails when a page complained on its console.
 // ./test browser runs these files on a private host; pictures go to the folder $ZARN_PICTURES, or
 // zarnstorage-pictures beside other temporary files, at 390 and at 1280 pixels.
 import assert from "node:assert/strict";
@@ -13,11 +14,12 @@ import { randomBytes, scryptSync } from "node:crypto";
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
-import { join, resolve } from "node:path";
+import { join } from "node:path";
+import { test } from "node:test";
+import { fileURLToPath } from "node:url";
 import { chromium } from "playwright-core";
 
-const program = resolve(import.meta.dirname ?? new URL(".", import.meta.url).pathname,
-                        "../../build/test/zarnstorage");
+const program = fileURLToPath(new URL("../../build/test/zarnstorage", import.meta.url));
 export const passwordOf = (name) => `password of ${name}`;
 
 // A web-user record as the settings hold it.
@@ -37,7 +39,23 @@ function freePort() {
 }
 
 // `settings` are merged over those of a fresh installation, web users one by one.
-export async function startPanel(settings = {}) {
+export function panelTest(name, settings, body) {
+  if (!body) [settings, body] = [{}, settings];
+  test(name, async () => {
+    const panel = await startPanel(settings);
+    try {
+      await body(panel);
+      assert.deepEqual(panel.complaints, []);
+    } catch (error) {
+      console.log(panel.log());
+      throw error;
+    } finally {
+      await panel.stop();
+    }
+  });
+}
+
+async function startPanel(settings) {
   const root = mkdtempSync(join(tmpdir(), "zarn-browser-"));
   const [data, storage, output] = ["data", "storage", "output"].map((name) => join(root, name));
   mkdirSync(data);
@@ -106,7 +124,6 @@ export async function startPanel(settings = {}) {
       await browser.close();
       child.kill("SIGKILL");
       rmSync(root, { recursive: true, force: true });
-      assert.deepEqual(complaints, []);
     },
   };
 }

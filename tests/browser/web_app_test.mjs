@@ -1,9 +1,7 @@
 import assert from "node:assert/strict";
-import { test } from "node:test";
-import { startPanel } from "./panel.mjs";
+import { panelTest } from "./panel.mjs";
 
-test("the service worker installs with every asset of the pages", async () => {
-  const panel = await startPanel();
+panelTest("the service worker installs with every asset of the pages", async (panel) => {
   const page = await panel.open("/healthz");
   const cached = await page.evaluate(async () => {
     await navigator.serviceWorker.register("/sw.js");
@@ -25,5 +23,4 @@ test("the service worker installs with every asset of the pages", async () => {
   });
   assert.deepEqual(widths, [256, "loaded"]);
   await panel.picture(page, "healthz");
-  await panel.stop();
 });
