@@ -52,9 +52,10 @@ std::string http_date(double ts) {
 }
 
 std::optional<double> parse_http_date(std::string_view text) {
+    const std::string date(text);
     tm parts{};
-    const char* end = strptime(std::string(text).c_str(), "%a, %d %b %Y %H:%M:%S GMT", &parts);
-    if (!end || *end) return {};
+    const char* end = strptime(date.c_str(), "%a, %d %b %Y %H:%M:%S GMT", &parts);
+    if (end != date.c_str() + date.size()) return {};
     return double(timegm(&parts));
 }
 
