@@ -17,12 +17,12 @@
 namespace zarn {
 namespace {
 
-struct Pipeline : testing::Test {
+struct Pipeline : ::testing::Test {
     static void SetUpTestSuite() {
         web::load_templates();
         install(panel("secret"));
     }
-    void SetUp() override { CONFIG.replace(std::make_shared<json_object>()); }
+    void SetUp() override { CONFIG.update([](json_object& all) { all.clear(); }); }
 
     // The cookie of a session with these values.
     static std::string cookie(std::initializer_list<std::pair<const char*, json>> values) {
