@@ -45,7 +45,7 @@ void initialise() {
     migrate_json_to_db();
     load_settings();
     const std::string secret = secret_key();
-    open_app_log();
+    set_up_log();
     web::load_templates();
     install(panel(secret));
 }
