@@ -6,7 +6,7 @@
 #include "platform/errors.h"
 #include "platform/text.h"
 
-namespace zarn {
+namespace zarn::templates {
 namespace {
 
 constexpr std::string_view BLANKS = " \t\r\n\v\f";
@@ -142,7 +142,7 @@ class Lexer {
 
 template <class Node>
 ExpressionPtr make(Node node) {
-    return ExpressionPtr(new Expression{std::move(node)});
+    return std::make_unique<Expression>(Expression{std::move(node)});
 }
 
 template <class... Operands>
@@ -550,4 +550,4 @@ Template parse_template(std::string_view name, std::string_view text) {
     return Parser(name, text).run();
 }
 
-}  // namespace zarn
+}  // namespace zarn::templates

@@ -11,7 +11,7 @@
 #include "platform/json.h"
 #include "platform/template_values.h"
 
-namespace zarn {
+namespace zarn::templates {
 
 // Where something stands in which template, for errors.
 struct Place {
@@ -126,4 +126,4 @@ struct Template {
 // `name` must outlive the template.
 Template parse_template(std::string_view name, std::string_view text);
 
-}  // namespace zarn
+}  // namespace zarn::templates

@@ -9,7 +9,7 @@
 #include "platform/errors.h"
 #include "platform/text.h"
 
-namespace zarn {
+namespace zarn::templates {
 namespace {
 
 using Operands = std::span<const Value>;
@@ -160,9 +160,9 @@ bool contains(const json& whole, const json& part) {
     refuse("look into", whole);
 }
 
-// Where a position counted from either end lies in a sequence; its size when there is no position.
-size_t place_of(const json& position, size_t size, size_t without) {
-    if (position.is_null()) return without;
+// Where one end of a slice lies in a sequence of that size; negative ones count from its end.
+size_t bound(const json& position, size_t size, size_t fallback) {
+    if (position.is_null()) return fallback;
     if (!is_whole(position)) refuse("count with", position);
     int64_t at = whole_of(position);
     if (at < 0) at += int64_t(size);
@@ -174,7 +174,7 @@ Value sliced(Operands v) {
     if (whole.is_null()) return {};
     if (!whole.is_string() && !whole.is_array()) refuse("slice", whole);
     size_t size = whole.is_string() ? length(whole.get_string()) : whole.get_array().size();
-    size_t begin = place_of(v[1].get(), size, 0), end = place_of(v[2].get(), size, size);
+    size_t begin = bound(v[1].get(), size, 0), end = bound(v[2].get(), size, size);
     end = std::max(begin, end);
     if (whole.is_string()) {
         std::string_view text = whole.get_string();
@@ -467,14 +467,12 @@ Value Value::as_markup() const {
 
 void print(std::string& out, const Value& value) {
     auto* text = value.get().if_string();
-    if (text && value.is_markup())
-        out += std::string_view(*text);
-    else if (text)
-        out += escape_html(*text);
-    else if (value.is_markup())
-        out += shown(value.get());
+    std::string other = text ? "" : shown(value.get());
+    std::string_view plain = text ? std::string_view(*text) : other;
+    if (value.is_markup())
+        out += plain;
     else
-        out += escape_html(shown(value.get()));
+        out += escape_html(plain);
 }
 
 const Operation* find_operator(std::string_view name) {
@@ -487,4 +485,4 @@ const Operation* find_method(std::string_view name) {
     return find(METHODS, name);
 }
 
-}  // namespace zarn
+}  // namespace zarn::templates

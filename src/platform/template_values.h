@@ -9,7 +9,7 @@
 
 #include "platform/json.h"
 
-namespace zarn {
+namespace zarn::templates {
 
 // JSON that is referred to, not copied, or nothing at all (a missing name). Texts can be markup,
 // which isn't escaped again when it is printed.
@@ -51,4 +51,4 @@ const Operation* find_operator(std::string_view name);  // also "not", "in", "[]
 const Operation* find_filter(std::string_view name);
 const Operation* find_method(std::string_view name);
 
-}  // namespace zarn
+}  // namespace zarn::templates

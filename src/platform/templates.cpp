@@ -10,6 +10,8 @@
 namespace zarn {
 namespace {
 
+using namespace templates;
+
 // Macros and includes may call themselves, but threads have small stacks.
 constexpr int MAX_DEPTH = 30;
 

@@ -11,8 +11,8 @@
 // objects: items get.
 //
 // `format` fills {name} placeholders with named values, t('key').format(n=5), and printf directives
-// with others, '%.1f'|format(x). A list made inside a template holds no markup: apply `safe` where an
-// item is printed.
+// with others, '%.1f'|format(x). A list made inside a template holds no markup: apply `safe` where
+// an item is printed. "{#" begins a comment in styles and scripts, too: write "{ #id".
 #pragma once
 
 #include <functional>

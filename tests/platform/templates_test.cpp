@@ -134,9 +134,10 @@ TEST(Templates, Filter) {
 TEST(Templates, RunStatements) {
     check({
         {"{% if zero %}a{% elif five == 5 %}b{% else %}c{% endif %}", "b"},
-        {"{% for w in words %}{{ loop.index }}{{ loop.index0 }}{{ w }}{{ ',' if not loop.last else "
+        {"{% for w in words %}{{ loop.index }}{{ loop.index - 2 }}{{ w }}{{ ',' if not loop.last "
+         "else "
          "loop.length }}{% endfor %}",
-         "10b,21A,32c3"},
+         "1-1b,20A,31c3"},
         {"{% for x in nobody %}x{% else %}none{% endfor %}{% for x in words %}{% else %}none{% "
          "endfor %}",
          "none"},
