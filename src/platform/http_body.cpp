@@ -14,7 +14,7 @@ namespace {
 constexpr size_t MOST_FORM = 16 << 20;  // bytes of all text fields together
 constexpr size_t MOST_PARTS = 1000;     // each file part holds a descriptor
 constexpr size_t MOST_HEADER_LINE = 16 << 10;
-constexpr size_t BUFFER = 512 << 10;
+constexpr size_t BUFFER = 256 << 10;
 
 // The parameter of a field such as: form-data; name="file"; filename="a \"b\".txt"
 std::optional<std::string> parameter(std::string_view field, std::string_view name) {
@@ -168,7 +168,7 @@ const std::string& Request::text(size_t most) {
         size_t size = 0;
         while (body_) {
             if (size == text.size())
-                text.resize(std::min(std::max(size * 2, BUFFER / 8), most + 1));
+                text.resize(std::min(std::max(size * 2, BUFFER / 4), most + 1));
             size_t got = body_(text.data() + size, text.size() - size);
             if (!got) break;
             size += got;

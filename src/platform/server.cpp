@@ -234,7 +234,8 @@ class Connection {
             memcpy(target, unread().data(), size_t(got));
             begin_ += size_t(got);
         } else {
-            got = recv(socket_.get(), target, size, 0);
+            // Whole buffers: a fast upload would wake this thread for every few kilobytes.
+            got = recv(socket_.get(), target, size, MSG_WAITALL);
             if (!got) errno = ECONNRESET;
             if (got <= 0) return -1;
         }
