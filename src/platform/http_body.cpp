@@ -12,7 +12,8 @@ namespace zarn {
 namespace {
 
 constexpr size_t MOST_FORM = 16 << 20;  // bytes of all text fields together
-constexpr size_t MOST_PARTS = 1000;     // each file part holds a descriptor
+constexpr size_t MOST_FIELDS = 100000;  // each costs far more memory than it takes up in the body
+constexpr size_t MOST_FILES = 1000;     // each holds a descriptor
 constexpr size_t MOST_HEADER_LINE = 16 << 10;
 constexpr size_t BUFFER = 256 << 10;
 
@@ -200,7 +201,11 @@ void Request::read_form() {
     if (form_read_) return;
     std::string type = content_type();
     if (type == "multipart/form-data" && !body_taken_) read_multipart({});
-    if (type == "application/x-www-form-urlencoded") form_ = Values::parse(text(MOST_FORM));
+    if (type == "application/x-www-form-urlencoded") {
+        const std::string& body = text(MOST_FORM);
+        if (size_t(std::count(body.begin(), body.end(), '&')) > MOST_FIELDS) fail(413);
+        form_ = Values::parse(body);
+    }
     form_read_ = true;
 }
 
@@ -213,14 +218,14 @@ void Request::read_multipart(
 
     MultipartReader reader(body_, *boundary);
     size_t text_bytes = 0;
-    size_t parts = 0;
     for (Headers header; reader.next(header);) {
-        if (++parts > MOST_PARTS) fail(413);
+        if (form_.items().size() >= MOST_FIELDS || files_.size() >= MOST_FILES) fail(413);
         std::string disposition = header.get("content-disposition");
         std::string field = parameter(disposition, "name").value_or("");
         auto filename = filename_of(disposition);
         if (!filename) {
             std::string text;
+            text_bytes += field.size();
             for (auto piece = reader.read(); !piece.empty(); piece = reader.read()) {
                 if ((text_bytes += piece.size()) > MOST_FORM) fail(413);
                 text += piece;

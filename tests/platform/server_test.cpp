@@ -281,6 +281,13 @@ TEST(Server, GivesUpOnSilenceAndNotOnSlowness) {
     EXPECT_EQ(body(slow.read()), "abcde");
 }
 
+TEST(Server, GivesUpOnClientsThatStopReading) {
+    Client stalled;
+    stalled.send("GET /huge HTTP/1.1\r\nHost: box\r\nRange: bytes=0-199999999\r\n\r\n");
+    std::this_thread::sleep_for(std::chrono::seconds(5));
+    EXPECT_LT(stalled.read().size(), 200000000u);
+}
+
 TEST(Server, StreamsAndNeverPassesOffABrokenAnswerAsWhole) {
     EXPECT_EQ(body(get("/stream")), "3\r\none\r\n3\r\ntwo\r\n0\r\n\r\n");
     EXPECT_EQ(body(get("/stream", "", "1.0")), "onetwo");
