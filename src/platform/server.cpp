@@ -158,8 +158,10 @@ class Connection {
   private:
     // False when the connection has to end.
     bool answer_next() {
-        if (buffer_.size() != IDLE_BUFFER && begin_ == end_)
-            std::vector<char>(IDLE_BUFFER).swap(buffer_);
+        if (begin_ == end_) {
+            begin_ = end_ = 0;
+            if (buffer_.size() > IDLE_BUFFER) std::vector<char>(IDLE_BUFFER).swap(buffer_);
+        }
         parser_.emplace();
         if (int refused = read_head()) {
             if (refused > 0) refuse(refused);
@@ -204,8 +206,8 @@ class Connection {
     int read_head() {
         while (unread().empty() || unread() == "\r")
             if (!fill()) return -1;
-        while (unread().starts_with("\r\n"))
-            begin_ += 2;  // some clients end a body with a line break
+        // Some clients end a body with a line break.
+        while (unread().starts_with("\r\n")) begin_ += 2;
         while (!parser_->is_header_done()) {
             error_code error;
             begin_ += parser_->put(boost::asio::buffer(unread().data(), unread().size()), error);
@@ -217,8 +219,8 @@ class Connection {
     }
 
     size_t read_body(char* target, size_t size) {
-        if (!body_left_ || !size) return 0;
         if (body_broken_) fail(400);
+        if (!body_left_ || !size) return 0;
         if (std::exchange(parser_->expects_continue, false) && unread().empty())
             send_all({"HTTP/1.1 100 Continue\r\n\r\n"});
         ssize_t got = parser_->chunked() ? read_chunk(target, size) : read_plain(target, size);
@@ -311,6 +313,7 @@ class Connection {
 
     bool gone() {
         keep_ = false;
+        body_broken_ = true;
         body_left_ = 0;  // nobody is there who could send it
         return false;
     }
