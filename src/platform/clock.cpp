@@ -52,10 +52,10 @@ std::string http_date(double ts) {
 }
 
 std::optional<double> parse_http_date(std::string_view text) {
-    const std::string date(text);
     tm parts{};
-    const char* end = strptime(date.c_str(), "%a, %d %b %Y %H:%M:%S GMT", &parts);
-    if (end != date.c_str() + date.size()) return {};
+    std::string whole(text);
+    const char* end = strptime(whole.c_str(), "%a, %d %b %Y %H:%M:%S GMT", &parts);
+    if (!end || *end) return {};
     return double(timegm(&parts));
 }
 
