@@ -28,7 +28,7 @@ template <class... Texts>
 TextSet(const Texts&...) -> TextSet<sizeof...(Texts)>;
 
 template <size_t A, size_t B>
-inline constexpr TextSet<A + B> operator+(const TextSet<A>& first, const TextSet<B>& second) {
+constexpr TextSet<A + B> operator+(const TextSet<A>& first, const TextSet<B>& second) {
     TextSet<A + B> both{};
     for (size_t i = 0; i < A + B; i++) both.items[i] = i < A ? first.items[i] : second.items[i - A];
     return both;
@@ -95,8 +95,7 @@ constexpr int LOGIN_LOG_MAX_DAYS = 90;
 
 extern const Pattern USERNAME_RE;  // ^[a-z_][a-z0-9_-]{0,31}$
 extern const Pattern FOLDER_RE;    // ^[A-Za-z0-9][A-Za-z0-9 ._-]{0,63}$
-extern const Pattern
-    EMAIL_RE;  // one "@", a dot inside the domain, no blanks, quotes, "<", ">", "="
+extern const Pattern EMAIL_RE;     // one "@", a dot inside the domain; no blanks, quotes, <, >, =
 constexpr int MIN_PASSWORD_LEN = 8;
 inline constexpr TextSet LOCAL_IPS{"::1", "127.0.0.1", "localhost"};
 constexpr int LOGIN_MAX_TRIES = 8;

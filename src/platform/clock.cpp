@@ -53,7 +53,8 @@ std::string http_date(double ts) {
 
 std::optional<double> parse_http_date(std::string_view text) {
     tm parts{};
-    const char* end = strptime(std::string(text).c_str(), "%a, %d %b %Y %H:%M:%S GMT", &parts);
+    std::string whole(text);
+    const char* end = strptime(whole.c_str(), "%a, %d %b %Y %H:%M:%S GMT", &parts);
     if (!end || *end) return {};
     return double(timegm(&parts));
 }

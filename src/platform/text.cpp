@@ -82,20 +82,15 @@ std::string directive(const std::string& flags, char type, const json& value) {
     bool whole = std::strchr("diuxXo", type);
     std::string spec =
         "%" + flags + (whole ? "ll" : "") + (type == 'i' || type == 'u' ? 'd' : type);
+    double real = value.is_bool() ? value.get_bool() : real_of(value);
+    if (whole && !(std::fabs(real) < 9.2e18)) return plain(value);
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wformat-nonliteral"
-    if (whole) {
-        double real = value.is_double() ? value.get_double() : 0;
-        if (value.is_double() && !(std::fabs(real) < 9.2e18)) return plain(value);
-        long long integer = value.is_bool()     ? value.get_bool()
-                            : value.is_double() ? (long long)(real)
-                            : value.is_uint64() ? (long long)(value.get_uint64())
-                                                : value.get_int64();
-        std::snprintf(buffer, sizeof buffer, spec.c_str(), integer);
-    } else {
+    if (whole)
         std::snprintf(buffer, sizeof buffer, spec.c_str(),
-                      value.is_bool() ? value.get_bool() : real_of(value));
-    }
+                      (long long)(int_of(value, int64_t(real))));
+    else
+        std::snprintf(buffer, sizeof buffer, spec.c_str(), real);
 #pragma GCC diagnostic pop
     return buffer;
 }
