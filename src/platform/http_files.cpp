@@ -174,7 +174,7 @@ std::string guess_type(std::string_view filename) {
 
 std::string usual_extension(std::string_view type) {
     for (auto& [known, extensions] : MEDIA_TYPES)
-        if (known == type) return "." + std::string(extensions.substr(0, extensions.find(' ')));
+        if (known == type) return format(".%s", extensions.substr(0, extensions.find(' ')));
     return "";
 }
 
