@@ -6,7 +6,7 @@
 #include "platform/errors.h"
 #include "platform/text.h"
 
-namespace zarn {
+namespace zarn::templates {
 namespace {
 
 constexpr std::string_view BLANKS = " \t\r\n\v\f";
@@ -17,7 +17,9 @@ struct Token {
     int line;
 };
 
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
+bool is_digit(char c) {
+    return c >= '0' && c <= '9';
+}
 bool is_name_part(char c) {
     return is_digit(c) || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_';
 }
@@ -33,8 +35,10 @@ class Lexer {
     std::vector<Token> run() {
         while (!rest_.empty()) {
             read_text();
-            if (rest_.starts_with("{#")) skip_comment();
-            else if (!rest_.empty()) read_tag();
+            if (rest_.starts_with("{#"))
+                skip_comment();
+            else if (!rest_.empty())
+                read_tag();
         }
         add(Token::END, "the end");
         return std::move(tokens_);
@@ -54,12 +58,14 @@ class Lexer {
 
     void read_text() {
         size_t open = 0;
-        while (open < rest_.size() && !(rest_[open] == '{' && open + 1 < rest_.size() &&
-                                        std::string_view("{%#").find(rest_[open + 1]) != rest_.npos))
+        while (open < rest_.size() &&
+               !(rest_[open] == '{' && open + 1 < rest_.size() &&
+                 std::string_view("{%#").find(rest_[open + 1]) != rest_.npos))
             open++;
         std::string_view text = take(open);
         if (trim_next_) text.remove_prefix(std::min(text.find_first_not_of(BLANKS), text.size()));
-        if (rest_.size() > 2 && rest_[2] == '-') text = text.substr(0, text.find_last_not_of(BLANKS) + 1);
+        if (rest_.size() > 2 && rest_[2] == '-')
+            text = text.substr(0, text.find_last_not_of(BLANKS) + 1);
         trim_next_ = false;
         if (!text.empty()) add(Token::TEXT, text);
     }
@@ -98,7 +104,8 @@ class Lexer {
         if (is_name_part(first)) {
             bool number = is_digit(first);
             while (size < rest_.size() && is_name_part(rest_[size])) size++;
-            if (number && size + 1 < rest_.size() && rest_[size] == '.' && is_digit(rest_[size + 1]))
+            if (number && size + 1 < rest_.size() && rest_[size] == '.' &&
+                is_digit(rest_[size + 1]))
                 for (size++; size < rest_.size() && is_name_part(rest_[size]);) size++;
             return add(number ? Token::NUMBER : Token::NAME, take(size));
         }
@@ -135,7 +142,7 @@ class Lexer {
 
 template <class Node>
 ExpressionPtr make(Node node) {
-    return ExpressionPtr(new Expression{std::move(node)});
+    return std::make_unique<Expression>(Expression{std::move(node)});
 }
 
 template <class... Operands>
@@ -174,7 +181,8 @@ class Parser {
     bool accept(std::string_view symbol) { return accept(Token::SYMBOL, symbol); }
     bool accept_word(std::string_view word) { return accept(Token::NAME, word); }
     void expect(std::string_view symbol) {
-        if (!accept(symbol)) fail("'" + std::string(symbol) + "' expected before '" + token().text + "'");
+        if (!accept(symbol))
+            fail("'" + std::string(symbol) + "' expected before '" + token().text + "'");
     }
     std::string expect(Token::Kind kind) {
         if (token().kind != kind) unexpected();
@@ -188,8 +196,8 @@ class Parser {
         Block statements;
         while (token().kind != Token::END) {
             auto& tag = tokens_[at_ + 1];
-            bool ends = sees(Token::SYMBOL, "{%") && (tag.text.starts_with("end") || tag.text == "else" ||
-                                                      tag.text == "elif");
+            bool ends = sees(Token::SYMBOL, "{%") &&
+                        (tag.text.starts_with("end") || tag.text == "else" || tag.text == "elif");
             if (ends) break;
             statements.push_back(statement());
         }
@@ -332,7 +340,8 @@ class Parser {
         if (accept_word("in")) return operate(find_operator("in"), std::move(left), sum());
         if (accept_word("not")) {
             if (!accept_word("in")) unexpected();
-            return operate(find_operator("not"), operate(find_operator("in"), std::move(left), sum()));
+            return operate(find_operator("not"),
+                           operate(find_operator("in"), std::move(left), sum()));
         }
         return left;
     }
@@ -343,7 +352,8 @@ class Parser {
 
     ExpressionPtr chain(ExpressionPtr (Parser::*operand)(), std::vector<std::string_view> symbols) {
         auto left = (this->*operand)();
-        while (token().kind == Token::SYMBOL && std::count(symbols.begin(), symbols.end(), token().text)) {
+        while (token().kind == Token::SYMBOL &&
+               std::count(symbols.begin(), symbols.end(), token().text)) {
             auto operation = find_operator(expect(Token::SYMBOL));
             left = operate(operation, std::move(left), (this->*operand)());
         }
@@ -396,15 +406,16 @@ class Parser {
     }
 
     // Gives the arguments of a filter or method the places of its parameters.
-    ExpressionPtr operation(const std::string& kind, const std::string& name, const Operation* operation,
-                            ExpressionPtr value) {
+    ExpressionPtr operation(const std::string& kind, const std::string& name,
+                            const Operation* operation, ExpressionPtr value) {
         if (!operation) fail("unknown " + kind + " '" + name + "'");
         Arguments given = sees(Token::SYMBOL, "(") ? arguments() : Arguments();
         size_t unnamed = given.values.size() - given.names.size();
         Apply node{operation, {}};
         node.operands.push_back(std::move(value));
         if (operation->open) {
-            node.operands.push_back(make(Constant{json(json_array(given.names.begin(), given.names.end()))}));
+            node.operands.push_back(
+                make(Constant{json(json_array(given.names.begin(), given.names.end()))}));
             for (auto& argument : given.values) node.operands.push_back(std::move(argument));
             return make(std::move(node));
         }
@@ -413,7 +424,8 @@ class Parser {
         for (size_t i = 0; i < given.values.size(); i++) {
             size_t place = i < unnamed ? i
                                        : size_t(std::find(parameters.begin(), parameters.end(),
-                                                          given.names[i - unnamed]) - parameters.begin());
+                                                          given.names[i - unnamed]) -
+                                                parameters.begin());
             if (place >= parameters.size() || node.operands[1 + place])
                 fail(kind + " '" + name + "' doesn't take these arguments");
             node.operands[1 + place] = std::move(given.values[i]);
@@ -538,4 +550,4 @@ Template parse_template(std::string_view name, std::string_view text) {
     return Parser(name, text).run();
 }
 
-}  // namespace zarn
+}  // namespace zarn::templates

@@ -11,14 +11,15 @@
 #include "platform/json.h"
 #include "platform/template_values.h"
 
-namespace zarn {
+namespace zarn::templates {
 
 // Where something stands in which template, for errors.
 struct Place {
     std::string_view name;
     int line = 1;
 };
-[[noreturn]] void fail_at(const Place& place, const std::string& text);  // ValueError "name:line: text"
+[[noreturn]] void fail_at(const Place& place,
+                          const std::string& text);  // ValueError "name:line: text"
 
 // Expressions. An absent one is a missing value.
 
@@ -72,7 +73,8 @@ struct Call {  // of a macro or a registered function
 };
 
 struct Expression {
-    std::variant<Constant, Name, Member, LoopMember, List, Object, And, Or, Choice, Apply, Call> node;
+    std::variant<Constant, Name, Member, LoopMember, List, Object, And, Or, Choice, Apply, Call>
+        node;
 };
 
 // Statements
@@ -124,4 +126,4 @@ struct Template {
 // `name` must outlive the template.
 Template parse_template(std::string_view name, std::string_view text);
 
-}  // namespace zarn
+}  // namespace zarn::templates

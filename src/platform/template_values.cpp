@@ -9,7 +9,7 @@
 #include "platform/errors.h"
 #include "platform/text.h"
 
-namespace zarn {
+namespace zarn::templates {
 namespace {
 
 using Operands = std::span<const Value>;
@@ -17,7 +17,9 @@ using Operations = std::map<std::string_view, Operation>;
 
 const json NOTHING;
 
-json text_json(std::string_view text) { return json(boost::json::string_view(text)); }
+json text_json(std::string_view text) {
+    return json(boost::json::string_view(text));
+}
 
 Value text_value(std::string_view text, bool markup = false) {
     return markup ? Value::markup(text) : Value(text_json(text));
@@ -38,19 +40,25 @@ std::string shown_in(const Value& whole, const Value& part) {
 }
 
 [[noreturn]] void refuse(std::string_view action, const json& value) {
-    static constexpr const char* KINDS[] = {"nothing", "a truth value", "a number", "a number",
-                                            "a number", "text", "a list", "an object"};
+    static constexpr const char* KINDS[] = {"nothing",  "a truth value", "a number", "a number",
+                                            "a number", "text",          "a list",   "an object"};
     throw ValueError("can't " + std::string(action) + " " + KINDS[int(value.kind())]);
 }
 
 // Truth values count as 0 and 1, as in Jinja.
-bool is_number(const json& value) { return value.is_number() || value.is_bool(); }
+bool is_number(const json& value) {
+    return value.is_number() || value.is_bool();
+}
 bool is_whole(const json& value) {
     return value.is_int64() || value.is_bool() ||
            (value.is_uint64() && value.get_uint64() <= INT64_MAX);
 }
-int64_t whole_of(const json& value) { return value.is_bool() ? value.get_bool() : int_of(value); }
-double number_of(const json& value) { return value.is_bool() ? value.get_bool() : real_of(value); }
+int64_t whole_of(const json& value) {
+    return value.is_bool() ? value.get_bool() : int_of(value);
+}
+double number_of(const json& value) {
+    return value.is_bool() ? value.get_bool() : real_of(value);
+}
 
 bool equal(const json& a, const json& b) {
     if (is_whole(a) && is_whole(b)) return whole_of(a) == whole_of(b);
@@ -88,13 +96,15 @@ Value calculated(std::string_view action, Operands v, Whole whole, Real real) {
 
 Value sum(Operands v) {
     if (v[0].get().is_string() && v[1].get().is_string()) return concatenated(v);
-    return calculated("add", v, [](auto a, auto b, auto* r) { return __builtin_add_overflow(a, b, r); },
-                      std::plus<double>());
+    return calculated(
+        "add", v, [](auto a, auto b, auto* r) { return __builtin_add_overflow(a, b, r); },
+        std::plus<double>());
 }
 
 Value difference(Operands v) {
-    return calculated("subtract", v, [](auto a, auto b, auto* r) { return __builtin_sub_overflow(a, b, r); },
-                      std::minus<double>());
+    return calculated(
+        "subtract", v, [](auto a, auto b, auto* r) { return __builtin_sub_overflow(a, b, r); },
+        std::minus<double>());
 }
 
 Value product(Operands v) {
@@ -103,13 +113,15 @@ Value product(Operands v) {
         for (int64_t i = 0; i < whole_of(v[1].get()); i++) text += v[0].get().get_string();
         return text_value(text, v[0].is_markup());
     }
-    return calculated("multiply", v, [](auto a, auto b, auto* r) { return __builtin_mul_overflow(a, b, r); },
-                      std::multiplies<double>());
+    return calculated(
+        "multiply", v, [](auto a, auto b, auto* r) { return __builtin_mul_overflow(a, b, r); },
+        std::multiplies<double>());
 }
 
 Value quotient(Operands v) {
     if (is_number(v[1].get()) && number_of(v[1].get()) == 0) throw ValueError("division by zero");
-    return calculated("divide", v, [](auto...) { return true; }, std::divides<double>());
+    return calculated(
+        "divide", v, [](auto...) { return true; }, std::divides<double>());
 }
 
 // The remainder has the sign of the divisor.
@@ -136,18 +148,21 @@ Value negative(Operands v) {
 bool contains(const json& whole, const json& part) {
     if (auto* text = whole.if_string()) {
         if (!part.is_string()) refuse("look in text for", part);
-        return std::string_view(*text).find(std::string_view(part.get_string())) != std::string_view::npos;
+        return std::string_view(*text).find(std::string_view(part.get_string())) !=
+               std::string_view::npos;
     }
-    if (auto* object = whole.if_object()) return part.is_string() && object->contains(part.get_string());
+    if (auto* object = whole.if_object())
+        return part.is_string() && object->contains(part.get_string());
     if (auto* list = whole.if_array())
-        return std::any_of(list->begin(), list->end(), [&](auto& item) { return equal(item, part); });
+        return std::any_of(list->begin(), list->end(),
+                           [&](auto& item) { return equal(item, part); });
     if (whole.is_null()) return false;
     refuse("look into", whole);
 }
 
-// Where a position counted from either end lies in a sequence; its size when there is no position.
-size_t place_of(const json& position, size_t size, size_t without) {
-    if (position.is_null()) return without;
+// Where one end of a slice lies in a sequence of that size; negative ones count from its end.
+size_t bound(const json& position, size_t size, size_t fallback) {
+    if (position.is_null()) return fallback;
     if (!is_whole(position)) refuse("count with", position);
     int64_t at = whole_of(position);
     if (at < 0) at += int64_t(size);
@@ -159,7 +174,7 @@ Value sliced(Operands v) {
     if (whole.is_null()) return {};
     if (!whole.is_string() && !whole.is_array()) refuse("slice", whole);
     size_t size = whole.is_string() ? length(whole.get_string()) : whole.get_array().size();
-    size_t begin = place_of(v[1].get(), size, 0), end = place_of(v[2].get(), size, size);
+    size_t begin = bound(v[1].get(), size, 0), end = bound(v[2].get(), size, size);
     end = std::max(begin, end);
     if (whole.is_string()) {
         std::string_view text = whole.get_string();
@@ -201,7 +216,8 @@ const Operations OPERATORS = {
     {"[]", {item}},
     {"[:]", {sliced}},
     {"is defined", {[](Operands v) { return Value(json(!v[0].is_missing())); }}},
-    {"is none", {[](Operands v) { return Value(json(!v[0].is_missing() && v[0].get().is_null())); }}},
+    {"is none",
+     {[](Operands v) { return Value(json(!v[0].is_missing() && v[0].get().is_null())); }}},
 };
 
 // Filters and methods
@@ -210,16 +226,21 @@ Value escaped(Operands v) {
     return v[0].is_markup() ? v[0] : Value::markup(escape_html(shown(v[0].get())));
 }
 
-// Safe in scripts and in attributes with single quotes: what could end them only stands inside texts,
-// where it can be written as an escape.
+// Safe in scripts and in attributes with single quotes: what could end them only stands inside
+// texts, where it can be written as an escape.
 Value script_json(Operands v) {
     std::string out;
     for (char c : dump_json(v[0].get())) {
-        if (c == '<') out += "\\u003c";
-        else if (c == '>') out += "\\u003e";
-        else if (c == '&') out += "\\u0026";
-        else if (c == '\'') out += "\\u0027";
-        else out += c;
+        if (c == '<')
+            out += "\\u003c";
+        else if (c == '>')
+            out += "\\u003e";
+        else if (c == '&')
+            out += "\\u0026";
+        else if (c == '\'')
+            out += "\\u0027";
+        else
+            out += c;
     }
     return Value::markup(out);
 }
@@ -261,7 +282,8 @@ Value sorted(Operands v) {
         const json& key = v[1].is_missing() ? item : member(item, text_of(v[1].get()));
         order.emplace_back(key.is_string() ? text_json(lower(key.get_string())) : key, &item);
     }
-    std::stable_sort(order.begin(), order.end(), [](auto& a, auto& b) { return less(a.first, b.first); });
+    std::stable_sort(order.begin(), order.end(),
+                     [](auto& a, auto& b) { return less(a.first, b.first); });
     json_array result;
     for (auto& entry : order) result.push_back(*entry.second);
     return Value(std::move(result));
@@ -309,8 +331,12 @@ Value to_whole(Operands v) {
     return Value(json(int64_t(*real)));
 }
 
-Value lowered(Operands v) { return text_value(lower(shown(v[0].get())), v[0].is_markup()); }
-Value trimmed(Operands v) { return text_value(trim(shown(v[0].get())), v[0].is_markup()); }
+Value lowered(Operands v) {
+    return text_value(lower(shown(v[0].get())), v[0].is_markup());
+}
+Value trimmed(Operands v) {
+    return text_value(trim(shown(v[0].get())), v[0].is_markup());
+}
 
 Value uppered(Operands v) {
     std::string text = valid_utf8(shown(v[0].get())), out;
@@ -339,12 +365,15 @@ Value formatted(Operands v) {
     if (names.empty()) {
         std::vector<FormatValue> values;
         for (auto& value : v.subspan(2)) {
-            if (is_number(value.get())) values.push_back(value.get());
-            else values.push_back(shown_in(v[0], value));
+            if (is_number(value.get()))
+                values.push_back(value.get());
+            else
+                values.push_back(shown_in(v[0], value));
         }
         return text_value(format_values(text, values), v[0].is_markup());
     }
-    if (names.size() != v.size() - 2) throw ValueError("format takes either named values or others");
+    if (names.size() != v.size() - 2)
+        throw ValueError("format takes either named values or others");
     std::vector<std::pair<std::string_view, std::string>> values;
     for (size_t i = 0; i < names.size(); i++)
         values.emplace_back(names[i].get_string(), shown_in(v[0], v[i + 2]));
@@ -410,9 +439,13 @@ Value Value::refer(const json& value) {
     return result;
 }
 
-Value Value::markup(std::string_view text) { return Value(text_json(text)).as_markup(); }
+Value Value::markup(std::string_view text) {
+    return Value(text_json(text)).as_markup();
+}
 
-const json& Value::get() const { return data_ ? *data_ : NOTHING; }
+const json& Value::get() const {
+    return data_ ? *data_ : NOTHING;
+}
 
 Value Value::part(const json& inside) const {
     Value result;
@@ -434,14 +467,22 @@ Value Value::as_markup() const {
 
 void print(std::string& out, const Value& value) {
     auto* text = value.get().if_string();
-    if (text && value.is_markup()) out += std::string_view(*text);
-    else if (text) out += escape_html(*text);
-    else if (value.is_markup()) out += shown(value.get());
-    else out += escape_html(shown(value.get()));
+    std::string other = text ? "" : shown(value.get());
+    std::string_view plain = text ? std::string_view(*text) : other;
+    if (value.is_markup())
+        out += plain;
+    else
+        out += escape_html(plain);
 }
 
-const Operation* find_operator(std::string_view name) { return find(OPERATORS, name); }
-const Operation* find_filter(std::string_view name) { return find(FILTERS, name); }
-const Operation* find_method(std::string_view name) { return find(METHODS, name); }
+const Operation* find_operator(std::string_view name) {
+    return find(OPERATORS, name);
+}
+const Operation* find_filter(std::string_view name) {
+    return find(FILTERS, name);
+}
+const Operation* find_method(std::string_view name) {
+    return find(METHODS, name);
+}
 
-}  // namespace zarn
+}  // namespace zarn::templates

@@ -9,7 +9,7 @@
 
 #include "platform/json.h"
 
-namespace zarn {
+namespace zarn::templates {
 
 // JSON that is referred to, not copied, or nothing at all (a missing name). Texts can be markup,
 // which isn't escaped again when it is printed.
@@ -22,8 +22,8 @@ class Value {
 
     bool is_missing() const { return !data_; }
     bool is_markup() const { return markup_; }
-    const json& get() const;                // null for a missing value
-    Value part(const json& inside) const;   // a member or an item; keeps the whole alive
+    const json& get() const;               // null for a missing value
+    Value part(const json& inside) const;  // a member or an item; keeps the whole alive
     Value member(std::string_view name) const;
     Value as_markup() const;
 
@@ -32,7 +32,8 @@ class Value {
     bool markup_ = false;
 };
 
-// Adds the value as pages show it: null and missing values as nothing, everything but markup escaped.
+// Adds the value as pages show it: null and missing values as nothing, everything but markup
+// escaped.
 void print(std::string& out, const Value& value);
 
 // An operator, filter or method: the first operand is the value it is applied to, the parameters
@@ -50,4 +51,4 @@ const Operation* find_operator(std::string_view name);  // also "not", "in", "[]
 const Operation* find_filter(std::string_view name);
 const Operation* find_method(std::string_view name);
 
-}  // namespace zarn
+}  // namespace zarn::templates

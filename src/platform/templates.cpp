@@ -10,6 +10,8 @@
 namespace zarn {
 namespace {
 
+using namespace templates;
+
 // Macros and includes may call themselves, but threads have small stacks.
 constexpr int MAX_DEPTH = 30;
 
@@ -51,7 +53,8 @@ struct Scope {
 // One rendering.
 class Renderer {
   public:
-    Renderer(const Library& library, const json_object& values) : library_(library), values_(values) {}
+    Renderer(const Library& library, const json_object& values)
+        : library_(library), values_(values) {}
 
     std::string render(const Template& page) {
         Scope scope;
@@ -85,7 +88,8 @@ class Renderer {
     }
 
     void run_deeper(const Block& block, Scope& scope) {
-        if (++depth_ > MAX_DEPTH) throw ValueError("macros or includes call each other without end");
+        if (++depth_ > MAX_DEPTH)
+            throw ValueError("macros or includes call each other without end");
         run(block, scope);
         depth_--;
     }
@@ -101,8 +105,8 @@ class Renderer {
         auto pass = [&] {
             place_ = place;
             if (values.size() != node.targets.size())
-                throw ValueError("the loop has " + std::to_string(node.targets.size()) + " names for " +
-                                 std::to_string(values.size()) + " values");
+                throw ValueError("the loop has " + std::to_string(node.targets.size()) +
+                                 " names for " + std::to_string(values.size()) + " values");
             inside.variables.clear();
             for (size_t i = 0; i < values.size(); i++)
                 inside.variables.push_back({node.targets[i], std::move(values[i])});
@@ -125,8 +129,10 @@ class Renderer {
             loop.length = list->size();
             for (auto& item : *list) {
                 auto* parts = node.targets.size() > 1 ? item.if_array() : nullptr;
-                if (!parts) values.push_back(source.part(item));
-                else for (auto& part : *parts) values.push_back(source.part(part));
+                if (!parts)
+                    values.push_back(source.part(item));
+                else
+                    for (auto& part : *parts) values.push_back(source.part(part));
                 pass();
             }
         }
@@ -214,22 +220,26 @@ class Renderer {
         auto& [values, names] = node.arguments;
         for (size_t i = 0; i < values.size(); i++) {
             const Value value = evaluate(values[i], innermost);
-            if (i < values.size() - names.size()) unnamed.push_back(value.get());
-            else named[names[i - (values.size() - names.size())]] = value.get();
+            if (i < values.size() - names.size())
+                unnamed.push_back(value.get());
+            else
+                named[names[i - (values.size() - names.size())]] = value.get();
         }
         return Value((*function)(unnamed, named));
     }
 
     // The macro sees what surrounds its definition, not its caller.
-    Value expand(const Macro& macro, const Scope& home, const Arguments& arguments, const Scope& caller) {
+    Value expand(const Macro& macro, const Scope& home, const Arguments& arguments,
+                 const Scope& caller) {
         Scope scope{&home};
         auto& parameters = macro.parameters;
         size_t unnamed = arguments.values.size() - arguments.names.size();
         for (size_t i = 0; i < arguments.values.size(); i++) {
             auto parameter = parameters.begin() + std::min(i, parameters.size());
             if (i >= unnamed)
-                parameter = std::find_if(parameters.begin(), parameters.end(),
-                                         [&](auto& p) { return p.first == arguments.names[i - unnamed]; });
+                parameter = std::find_if(parameters.begin(), parameters.end(), [&](auto& p) {
+                    return p.first == arguments.names[i - unnamed];
+                });
             if (parameter == parameters.end())
                 throw ValueError("macro '" + macro.name + "' doesn't take these arguments");
             scope.set({parameter->first, evaluate(arguments.values[i], caller)});
@@ -279,7 +289,8 @@ void Templates::compile() {
     for (auto& [_, page] : impl_->templates) macros.insert(page.macros.begin(), page.macros.end());
     for (auto& [_, page] : impl_->templates) {
         for (auto& [place, name] : page.includes)
-            if (!find(impl_->templates, name)) fail_at(place, "there is no template '" + name + "'");
+            if (!find(impl_->templates, name))
+                fail_at(place, "there is no template '" + name + "'");
         for (auto& [place, name] : page.calls)
             if (!macros.contains(name) && !find(impl_->functions, name))
                 fail_at(place, "there is no macro or function '" + name + "'");
