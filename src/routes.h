@@ -10,13 +10,14 @@ namespace zarn {
 App panel(const std::string& session_secret);
 
 // Endpoints that one request hook each lets through.
-constexpr TextSet CSRF_EXEMPT{"login",     "forgot",    "reset_web", "up_check",  "up_receive",
-                              "cast_beat", "pw_enroll", "pw_vault",  "pw_revoke", "pw_verify2fa"};
-constexpr TextSet PWCHANGE_EXEMPT{"static", "logout", "change_password", "set_lang"};
-constexpr TextSet TERMS_EXEMPT{"static", "logout", "terms", "change_password", "set_lang"};
-constexpr TextSet UPDATE_EXEMPT{"static",           "logout",           "set_lang",
-                                "update_page",      "update_skip",      "update_apply",
-                                "update_status",    "manifest",         "service_worker",
-                                "fw_confirm_route", "net_confirm_route"};
+inline constexpr TextSet CSRF_EXEMPT{"login",      "forgot",      "reset_web", "up_check",
+                                     "up_receive", "cast_beat",   "pw_enroll", "pw_vault",
+                                     "pw_revoke",  "pw_verify2fa"};
+inline constexpr TextSet PWCHANGE_EXEMPT{"static", "logout", "change_password", "set_lang"};
+inline constexpr TextSet TERMS_EXEMPT{"static", "logout", "terms", "change_password", "set_lang"};
+inline constexpr TextSet UPDATE_EXEMPT{"static",           "logout",           "set_lang",
+                                       "update_page",      "update_skip",      "update_apply",
+                                       "update_status",    "manifest",         "service_worker",
+                                       "fw_confirm_route", "net_confirm_route"};
 
 }  // namespace zarn

@@ -83,7 +83,7 @@ App small_app() {
             .session_secret = "secret"};
 }
 
-struct Router : testing::Test {
+struct Router : ::testing::Test {
     void SetUp() override {
         install(small_app());
         trace.clear();

@@ -17,12 +17,14 @@
 namespace zarn {
 namespace {
 
-struct Pipeline : testing::Test {
+struct Pipeline : ::testing::Test {
     static void SetUpTestSuite() {
         web::load_templates();
         install(panel("secret"));
     }
-    void SetUp() override { CONFIG.replace(std::make_shared<json_object>()); }
+    void SetUp() override {
+        CONFIG.update([](json_object& all) { all.clear(); });
+    }
 
     // The cookie of a session with these values.
     static std::string cookie(std::initializer_list<std::pair<const char*, json>> values) {
@@ -108,13 +110,14 @@ TEST_F(Pipeline, EveryAnswerCarriesTheSecurityHeaders) {
     const Response page = send("GET", "/nowhere");
     EXPECT_EQ(page.status, 404);
     const Response data = send("GET", "/healthz");
-    for (const auto& [name, value] :
-         Headers{{"X-Frame-Options", "DENY"},
-                 {"X-Content-Type-Options", "nosniff"},
-                 {"Referrer-Policy", "strict-origin-when-cross-origin"},
-                 {"Content-Security-Policy", "frame-ancestors 'none'"},
-                 {"Strict-Transport-Security", "max-age=31536000; includeSubDomains"}}
-             .fields()) {
+    const Headers always = {
+        {"X-Frame-Options", "DENY"},
+        {"X-Content-Type-Options", "nosniff"},
+        {"Referrer-Policy", "strict-origin-when-cross-origin"},
+        {"Content-Security-Policy", "frame-ancestors 'none'"},
+        {"Strict-Transport-Security", "max-age=31536000; includeSubDomains"},
+    };
+    for (const auto& [name, value] : always.fields()) {
         EXPECT_EQ(page.headers.get(name), value);
         EXPECT_EQ(data.headers.get(name), value);
     }
