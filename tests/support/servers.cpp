@@ -205,6 +205,7 @@ bool on_private_network(const PrivateNetwork& network, const std::function<void(
             addresses.insert(addresses.begin(), "127.0.0.1");
             set_addresses(addresses);
             if (!network.hosts.empty()) cover("/etc/hosts", network.hosts);
+            if (!network.resolver.empty()) cover("/etc/resolv.conf", network.resolver);
             if (!network.trusted.empty())
                 cover("/etc/ssl/certs/ca-certificates.crt", network.trusted);
             work();
