@@ -118,7 +118,7 @@ std::string image_part(const InlineImage& image) {
 
 std::string multipart(const std::string& kind, const std::vector<std::string>& parts) {
     std::string boundary = "=_" + random_token(18);  // "=_" never stands in an encoded body
-    std::string all = "Content-Type: multipart/" + kind + "; boundary=\"" + boundary + "\"\r\n";
+    std::string all = "Content-Type: multipart/" + kind + ";\r\n boundary=\"" + boundary + "\"\r\n";
     for (auto& part : parts) all += "\r\n--" + boundary + "\r\n" + part;
     return all + "\r\n--" + boundary + "--\r\n";
 }
@@ -173,8 +173,7 @@ class Delivery {
 
     // Why it failed, with the server's own words where it gave some.
     std::string reason(CURLcode code) const {
-        bool refused = reply_.starts_with('4') || reply_.starts_with('5');
-        return transfer_.reason(code) + (refused ? ": " + reply_ : "");
+        return transfer_.reason(code) + (refusal_.empty() ? "" : ": " + refusal_);
     }
 
     bool offers(const std::string& login) const {
@@ -197,10 +196,11 @@ class Delivery {
     }
 
     bool reply(std::string_view line) {
-        reply_ = trim(line);
-        auto words = split_words(reply_.substr(std::min<size_t>(4, reply_.size())));
-        if (reply_.starts_with("235")) logged_in_ = true;
-        if (reply_.starts_with("250") && !words.empty() && words[0] == "AUTH") offered_ = words;
+        std::string text = trim(line);
+        auto words = split_words(text.substr(std::min<size_t>(4, text.size())));
+        if (text.starts_with('4') || text.starts_with('5')) refusal_ = text;
+        if (text.starts_with("235")) logged_in_ = true;
+        if (text.starts_with("250") && !words.empty() && words[0] == "AUTH") offered_ = words;
         return true;
     }
 
@@ -213,7 +213,7 @@ class Delivery {
     const bool login_wanted_;
     bool logged_in_ = false;
     std::vector<std::string> offered_;
-    std::string reply_;
+    std::string refusal_;
     std::string_view unsent_;
     CurlList recipients_;
     Transfer transfer_;
