@@ -298,7 +298,8 @@ std::string text_of(const json& value, std::string_view fallback) {
 
 int64_t int_of(const json& value, int64_t fallback) {
     if (auto number = value.if_int64()) return *number;
-    if (auto number = value.if_uint64(); number && *number <= INT64_MAX) return int64_t(*number);
+    if (auto number = value.if_uint64(); number && *number <= uint64_t(INT64_MAX))
+        return int64_t(*number);
     auto real = value.if_double();
     if (real && std::trunc(*real) == *real && std::fabs(*real) < 9.2e18) return int64_t(*real);
     return fallback;

@@ -343,7 +343,7 @@ std::string hex(std::string_view bytes) {
 }
 
 std::string fill(std::string_view text,
-                 std::initializer_list<std::pair<std::string_view, std::string>> values) {
+                 const std::vector<std::pair<std::string_view, std::string>>& values) {
     std::string out;
     while (!text.empty()) {
         size_t open = text.find('{'), close = open == text.npos ? open : text.find('}', open);

@@ -51,7 +51,7 @@ std::string hex(std::string_view bytes);  // lower case
 // Fills {name} placeholders in one pass, so a value that holds braces stays as it is. Names without
 // a value stay too.
 std::string fill(std::string_view text,
-                 std::initializer_list<std::pair<std::string_view, std::string>> values);
+                 const std::vector<std::pair<std::string_view, std::string>>& values);
 
 // One argument of `format`: any number, text, JSON value or exception.
 class FormatValue {
