@@ -12,8 +12,7 @@
 namespace zarn {
 namespace {
 
-// --- Headers
-// --------------------------------------------------------------------------------------
+// --- Headers ---
 
 bool is_plain(std::string_view text) {
     return std::ranges::all_of(text, [](char c) { return c >= ' ' && c <= '~'; });
@@ -74,8 +73,7 @@ Mailbox parse_mailbox(const std::string& text) {
     return box;
 }
 
-// --- Bodies
-// ---------------------------------------------------------------------------------------
+// --- Bodies ---
 
 std::string quoted_printable(std::string_view text) {
     std::string out;
@@ -133,12 +131,7 @@ std::string body_of(const MailMessage& message) {
         {text, page.size() == 1 ? page[0] : multipart("related; type=\"text/html\"", page)});
 }
 
-// --- The conversation
-// -----------------------------------------------------------------------------
-
-// Ways to log in, best first. A server may offer one that can't work with how it stores passwords,
-// so the next is tried when one is refused.
-const std::vector<std::string> LOGINS = {"CRAM-MD5", "PLAIN", "LOGIN"};
+// --- The conversation ---
 
 class Delivery {
   public:
@@ -226,7 +219,10 @@ void send_smtp(const SmtpServer& server, const MailMessage& message) {
     std::string text = "From: " + from.header() + "\r\nTo: " + to.header() +
                        "\r\nSubject: " + header_text(message.subject) +
                        "\r\nMIME-Version: 1.0\r\n" + body_of(message);
-    for (auto logins = LOGINS;;) {
+    // Best first. A server may offer one that can't work with how it stores passwords, so the next
+    // is tried when one is refused.
+    std::vector<std::string> logins = {"CRAM-MD5", "PLAIN", "LOGIN"};
+    while (true) {
         Delivery delivery(server, from.address, to.address, text, logins);
         CURLcode code = delivery.run();
         if (code == CURLE_OK) return;

@@ -95,7 +95,7 @@ TEST_F(Fetch, SendsTheRequestAndReturnsAnyWholeAnswer) {
     EXPECT_NE(result.body.find("X-Empty:"), std::string::npos);
 
     EXPECT_EQ(fetch(base + "/missing").status, 404);
-    EXPECT_EQ(fetch(base + "/missing").body, "none");
+    EXPECT_EQ(fetch("HTTP" + base.substr(4) + "/missing").body, "none");
     auto early = fetch(base + "/early");
     EXPECT_EQ(early.status, 200);
     EXPECT_EQ(early.headers.fields().size(), 1u);
