@@ -227,16 +227,17 @@ Reply Client::upload(const std::string& path, const std::vector<FileUpload>& fil
 // -------------------------------------------------------------------------------------
 
 json_object Panel::user(const std::string& name, const std::string& role) {
-    // The cheapest cost that the format allows: what is tested here isn't how long it takes.
+    // A cheap cost: what is tested here isn't how long it takes.
     const std::string salt = "0123456789abcdef";
-    std::string digest = hex(scrypt(password_of(name), salt, {.n = 2, .r = 8, .p = 1}, 64));
-    return {{"hash", "scrypt:2:8:1$" + salt + "$" + digest},
+    std::string digest = hex(scrypt(password_of(name), salt, {.n = 128, .r = 8, .p = 1}, 64));
+    return {{"hash", "scrypt:128:8:1$" + salt + "$" + digest},
             {"role", role},
             {"email", name + "@example.com"}};
 }
 
-Panel::Panel(const json_object& settings)
-    : storage(root_ / "storage"), data(root_ / "data"), secret_(random_token(32)) {
+Panel::Panel(const json_object& settings) : secret_(random_token(32)) {
+    storage = root_ / "storage";
+    data = root_ / "data";
     json_object all{{"secret_key", secret_},
                     {"web_users", json_object{{"admin", user("admin", "admin")}}}};
     for (const auto& [key, value] : settings) {
@@ -255,7 +256,7 @@ Panel::Panel(const json_object& settings)
 }
 
 void Panel::start() {
-    port = free_port();
+    if (!port) port = free_port();  // clients survive a restart
     url = "http://127.0.0.1:" + std::to_string(port);
     const std::string program =
         std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path() / "zarnstorage";
