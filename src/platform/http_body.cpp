@@ -246,8 +246,8 @@ void Request::read_multipart(
                 part.spool.write(piece);
         }
         if (sink) sink->finish();
-        files_.push_back(
-            std::move(part));  // only now: half a file must never look like a whole one
+        // Only now: half a file must never look like a whole one.
+        files_.push_back(std::move(part));
     }
 }
 

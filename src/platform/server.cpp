@@ -504,8 +504,8 @@ void serve(const ServerOptions& options) {
         }
         if (!error || error == EINTR || error == ECONNABORTED) continue;
         log_error("can't take a connection: %s", OsError(error));
-        std::this_thread::sleep_for(
-            std::chrono::milliseconds(200));  // out of descriptors or threads
+        // Out of descriptors or threads: some will be free again.
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
     }
 }
 
