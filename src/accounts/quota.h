@@ -1,0 +1,52 @@
+// Quotas: how much a tenant may store, how much it does, and what happens when that is too much: its
+// FTP accounts are locked until it is under its quota again.
+//
+// Lock order: the quota lock, then the settings.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "platform/json.h"
+
+namespace zarn::accounts {
+
+uint64_t user_quota_bytes(const std::string& user);    // 0: no quota
+uint64_t user_storage_bytes(const std::string& user);  // home and vault
+std::optional<int64_t> quota_remaining(const std::string& user);  // negative when over; nothing without a quota
+
+// Whether storing that many bytes more would pass the quota. Refuses only after a fresh measurement;
+// allows on a young one plus what was stored since, so a thousand small uploads cost a few walks.
+bool quota_would_exceed(const std::string& user, uint64_t bytes);
+bool quota_would_exceed(uint64_t bytes);               // for the signed-in user
+// Tell it of everything that the panel stores for a user, so that young measurements stay true.
+void quota_stored(const std::string& user, uint64_t bytes);
+
+struct QuotaStatus {
+    uint64_t used = 0, cap = 0;
+    bool over = false, suspended = false;
+    std::string used_h, cap_h;  // as shown; cap_h empty without a quota
+    json_object as_json() const;
+};
+QuotaStatus tenant_quota_status(const std::string& tenant);
+int quota_grace_days();
+json_object storage_usage(const std::string& root = "", const std::string& user = "");  // total used capped free pct
+
+// Measures a tenant and locks or unlocks its accounts. Nothing for a name that is no tenant.
+std::optional<QuotaStatus> apply_quota_enforcement(const std::string& tenant);
+bool set_ftp_locked(const std::vector<std::string>& accounts, bool locked);  // true when all went well
+// Unlocks a tenant's accounts by hand, under the quota lock.
+enum class Reenable { done, still_over, partial };
+Reenable reenable_ftp(const std::string& tenant);
+// Runs `work` while no enforcement can lock or unlock accounts.
+void with_quota_lock(const std::function<void()>& work);
+
+void sweep_quotas();
+void start_quota_sweeper();
+std::vector<std::string> quota_vault_alert();
+std::string quota_line(const std::string& tenant, const std::string& lang = "");
+
+}  // namespace zarn::accounts
