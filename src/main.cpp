@@ -85,8 +85,8 @@ int main() {
                .name = "ZarnStorage ",
                .handle = answer,
                .log = log_request});
-    } catch (...) {
-        std::fprintf(stderr, "zarnstorage: %s\n", describe_exception().c_str());
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "zarnstorage: %s\n", error.what());
         _exit(1);  // background threads may be running: nothing is torn down under them
     }
 }

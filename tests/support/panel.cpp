@@ -102,8 +102,7 @@ TempFolder::~TempFolder() {
     std::filesystem::remove_all(path, ignored);
 }
 
-// --- Replies and the client
-// ------------------------------------------------------------------------
+// --- Replies and the client ----------------------------------------------------------------------
 
 json Reply::as_json() const {
     try {
@@ -223,11 +222,10 @@ Reply Client::upload(const std::string& path, const std::vector<FileUpload>& fil
     return change(path, body, "multipart/form-data; boundary=" + boundary, extra);
 }
 
-// --- The panel
-// -------------------------------------------------------------------------------------
+// --- The panel -----------------------------------------------------------------------------------
 
 json_object Panel::user(const std::string& name, const std::string& role) {
-    // The cheapest cost that the format allows: what is tested here isn't how long it takes.
+    // A cheap cost: what is tested here isn't how long it takes.
     const std::string salt = "0123456789abcdef";
     std::string digest = hex(scrypt(password_of(name), salt, {.n = 128, .r = 8, .p = 1}, 64));
     return {{"hash", "scrypt:128:8:1$" + salt + "$" + digest},
@@ -255,7 +253,7 @@ Panel::Panel(const json_object& settings)
 }
 
 void Panel::start() {
-    port = free_port();
+    if (!port) port = free_port();  // clients survive a restart
     url = "http://127.0.0.1:" + std::to_string(port);
     const std::string program =
         std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path() / "zarnstorage";
