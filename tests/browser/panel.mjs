@@ -24,8 +24,8 @@ export const passwordOf = (name) => `password of ${name}`;
 // A web-user record as the settings hold it.
 export function user(name, role = "tenant") {
   const salt = "0123456789abcdef";
-  const digest = scryptSync(passwordOf(name), salt, 64, { N: 2, r: 8, p: 1 }).toString("hex");
-  return { hash: `scrypt:2:8:1$${salt}$${digest}`, role, email: `${name}@example.com` };
+  const digest = scryptSync(passwordOf(name), salt, 64, { N: 128, r: 8, p: 1 }).toString("hex");
+  return { hash: `scrypt:128:8:1$${salt}$${digest}`, role, email: `${name}@example.com` };
 }
 
 function freePort() {
