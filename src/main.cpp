@@ -56,8 +56,10 @@ void boot() {
 void log_request(const Request& request, int status) {
     if (!logging_on()) return;
     const std::string rule = rule_of(request);
-    std::fprintf(stderr, "%s %s %d\n", request.method.c_str(), rule.empty() ? "-" : rule.c_str(),
-                 status);
+    const std::string line =
+        format("%s %s %d\n", request.method, rule.empty() ? "-" : rule, status);
+    // Past the C library: under its lock the answers of all threads would wait for each other.
+    [[maybe_unused]] const ssize_t written = write(STDERR_FILENO, line.data(), line.size());
 }
 
 }  // namespace
