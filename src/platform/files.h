@@ -33,7 +33,8 @@ class Fd {
 
 const char* c_path(const std::string& path);  // refuses a NUL
 
-std::string join_path(std::string_view folder, std::string_view name);  // one "/" between them
+// One "/" between them: an absolute name stays below the folder.
+std::string join_path(std::string_view folder, std::string_view name);
 std::string base_name(std::string_view path);    // "c" of "/a/b/c"
 std::string parent_path(std::string_view path);  // "/a/b" of "/a/b/c"
 // "report.pdf" gives "report" and ".pdf"; ".profile" and "README" have no extension.
@@ -46,20 +47,27 @@ bool is_within(std::string_view path, std::string_view folder);  // the folder i
 
 std::optional<struct stat> stat_of(const std::string& path);   // follows links; nothing if missing
 std::optional<struct stat> lstat_of(const std::string& path);  // the entry itself
+// These three follow links and are false for whatever can't be looked at.
 bool exists(const std::string& path);
 bool is_folder(const std::string& path);
 bool is_file(const std::string& path);
 
 Fd open_file(const std::string& path, int flags, mode_t mode = 0644);  // adds O_CLOEXEC
+// A path below an open folder, through no link: for trees that others may change at the same time.
+Fd open_below(const Fd& folder, const std::string& path, int flags);
 std::string read_file(const std::string& path);
-std::string read_some(int fd, size_t most);
+std::string read_some(int fd, size_t most);  // "" at the end
 void write_all(int fd, std::string_view bytes);
 // Under a temporary name, flushed, then renamed over the old file: readers see the old or the new
-// text, never half of one. An existing file keeps its owner.
-void replace_file(const std::string& path, std::string_view text, mode_t mode = 0644);
-void make_folders(const std::string& path);    // with missing parents; an existing folder is fine
-void remove_file(const std::string& path);
-bool remove_tree(const std::string& path);     // links aren't followed; false when something stayed
+// text, never half of one. An existing file keeps its owner, and its mode unless one is given; a
+// new one gets 0644. A link is replaced, not followed.
+void replace_file(const std::string& path, std::string_view text, std::optional<mode_t> mode = {});
+void make_folders(const std::string& path);  // with missing parents; an existing folder is fine
+bool remove_file(const std::string& path);   // false when there was none
+// A file or a folder with all it holds; links aren't followed. What `may_go` refuses stays, and so
+// do the folders that hold it. False when something stayed.
+bool remove_tree(const std::string& path,
+                 const std::function<bool(const struct stat&)>& may_go = {});
 
 struct Entry {
     std::string name;
@@ -67,16 +75,15 @@ struct Entry {
 };
 std::vector<Entry> list_folder(const std::string& path);  // unsorted, without "." and ".."
 
-// --- Received files --------------------------------------------------------------------------------
+// --- Received files
+// --------------------------------------------------------------------------------
 
-// A file without a name: it takes up space in `folder`'s file system until it is published or dropped.
+// A file without a name: it takes up space in `folder`'s file system until it is published or
+// dropped.
 struct Spool {
     Fd fd;
     uint64_t size = 0;
-    void write(std::string_view bytes) {
-        write_all(fd.get(), bytes);
-        size += bytes.size();
-    }
+    void write(std::string_view bytes);
 };
 Spool new_spool(const std::string& folder);
 void set_spool_folder(const std::string& folder);  // where request bodies go
@@ -88,28 +95,36 @@ struct Ownership {
     mode_t mode = 0644;
 };
 
-// Puts a file in place under the first free name: "a.txt", "a (1).txt", "a (2).txt" and so on, and
-// returns the name used. Nothing is ever replaced, whoever else writes there at the same time, and
-// nobody sees half a file under its final name. A refused change of owner is logged and the file
-// stays root's.
-std::string publish(Spool spool, const std::string& folder, const std::string& name,
-                    const Ownership& owner);
+struct Published {
+    std::string name;
+    std::string
+        owner_error;  // why owner, group or mode couldn't be set; the file is there all the same
+};
+
+// Puts a file in place under the first free name: "a.txt", "a (1).txt", "a (2).txt" and so on.
+// Nothing is ever replaced, whoever else writes there at the same time, and nobody sees half a file
+// under its final name. It is on the disk when this returns.
+Published publish(Spool spool, const std::string& folder, const std::string& name,
+                  const Ownership& owner);
 // The same for something that already has a path (a file or a whole folder), which moves there with
-// its owners, groups and modes. Also across disks.
+// its owners, groups, modes and times; returns the name used. To another disk it is copied, and the
+// source goes when the copy is whole; what somebody changed or added meanwhile stays behind.
 std::string publish(const std::string& path, const std::string& folder, const std::string& name);
 // Moves to exactly that path; false when the name is taken.
 bool move_to(const std::string& path, const std::string& target);
 
-// --- Trees -----------------------------------------------------------------------------------------
+// --- Trees
+// -----------------------------------------------------------------------------------------
 
 struct TreeSize {
-    uint64_t bytes = 0;  // a link counts its own size
-    uint64_t files = 0;  // every entry that isn't a folder
+    uint64_t bytes = 0;  // apparent sizes; a file counts once for each of its names, a link itself
+    uint64_t files = 0;  // every entry but folders and links to folders
 };
 
-// Called for every entry, folders before what they hold; returning false for a folder leaves it out.
-// Links aren't followed; entries that vanish or can't be read are passed over and the walk goes on.
-// `path` is relative to the root. `status` is only filled in when `with_status` is set.
+// Called for every entry, folders before what they hold; returning false for a folder leaves it
+// out. Links aren't followed, but for the root itself; entries that vanish or can't be read are
+// passed over and the walk goes on. `path` is relative to the root. `status` is only filled in when
+// `with_status` is set.
 struct WalkEntry {
     std::string_view path;
     std::string_view name;
@@ -120,8 +135,8 @@ struct WalkEntry {
 void walk_tree(const std::string& root, bool with_status,
                const std::function<bool(const WalkEntry&)>& visit);
 
-// The sizes of several folders in one pass over the tree that holds them: `folders` are paths at or
-// below `root`, one inside another allowed, each counted with everything below it.
-std::vector<TreeSize> measure_folders(const std::string& root, const std::vector<std::string>& folders);
+// The sizes of several folders, one inside another allowed, each counted with everything below it.
+// No part of a tree is walked twice. A path that isn't a folder counts nothing.
+std::vector<TreeSize> measure_folders(const std::vector<std::string>& folders);
 
 }  // namespace zarn

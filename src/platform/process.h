@@ -12,16 +12,18 @@
 namespace zarn {
 
 struct RunOptions {
-    std::string input;                          // to standard input, then its end
-    std::optional<std::chrono::milliseconds> timeout;  // then the whole process group is killed
-    std::map<std::string, std::string> env;     // added to the panel's own
-    std::string folder;                         // working directory
+    std::string input = {};  // to standard input, then its end
+    std::optional<std::chrono::milliseconds> timeout =
+        {};                                       // then the whole process group is killed
+    std::map<std::string, std::string> env = {};  // added to the panel's own
+    std::string folder = {};                      // working directory
+    int out_file = -1, err_file = -1;  // open files that get the outputs in place of the result
 };
 
 struct RunResult {
     int status = 0;  // exit status, or minus the number of the signal that ended it
     std::string out;
-    std::string err;  // both with bytes that aren't UTF-8 replaced
+    std::string err;  // both as text: bytes that aren't UTF-8 replaced, lines ended by "\n"
     bool ok() const { return status == 0; }
 };
 

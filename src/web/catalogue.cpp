@@ -3,9 +3,7 @@
 #include "core/embedded.h"
 #include "platform/json.h"
 
-using namespace zarn;
-
-namespace web {
+namespace zarn::web {
 namespace {
 
 const json& entry_of(std::string_view key) {
@@ -26,4 +24,4 @@ bool has_text(std::string_view key) {
     return entry_of(key).is_object();
 }
 
-}  // namespace web
+}  // namespace zarn::web

@@ -5,10 +5,10 @@
 #include <string>
 #include <string_view>
 
-namespace web {
+namespace zarn::web {
 
 // The text in that language, else in English, else the key itself.
 std::string text_in(std::string_view key, std::string_view lang);
 bool has_text(std::string_view key);
 
-}  // namespace web
+}  // namespace zarn::web

@@ -1,0 +1,243 @@
+// Everything that goes through folders. Trees may be deeper than the system's limit on a path, and
+// others may be changing them meanwhile: folders are opened below one that is already open, never
+// through a link, and the stack doesn't grow with the depth.
+#include <dirent.h>
+#include <fcntl.h>
+#include <linux/openat2.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <map>
+#include <memory>
+
+#include "platform/files.h"
+
+namespace zarn {
+namespace {
+
+Fd try_open_below(int folder, std::string_view path, int flags = O_RDONLY | O_DIRECTORY) {
+    std::string relative(path.substr(std::min(path.find_first_not_of('/'), path.size())));
+    struct open_how how {};
+    how.flags = uint64_t(flags | O_CLOEXEC);
+    how.resolve = RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS;
+    return Fd(int(::syscall(SYS_openat2, folder, relative.empty() ? "." : relative.c_str(), &how,
+                            sizeof how)));
+}
+
+class FolderReader {
+  public:
+    // Calls each(name, type) for what an open folder holds. False when it can't be read to its end.
+    template <class Each>
+    bool read(int folder, Each each) {
+        for (;;) {
+            long got = ::syscall(SYS_getdents64, folder, buffer_.get(), SIZE);
+            if (got <= 0) return got == 0;
+            for (long at = 0; at < got;) {
+                auto* entry = reinterpret_cast<const dirent64*>(buffer_.get() + at);
+                at += entry->d_reclen;
+                std::string_view name = entry->d_name;
+                if (name == "." || name == "..") continue;
+                if (auto type = type_of(folder, *entry); type != DT_UNKNOWN) each(name, type);
+            }
+        }
+    }
+
+  private:
+    static unsigned char type_of(int folder, const dirent64& entry) {
+        if (entry.d_type != DT_UNKNOWN) return entry.d_type;
+        struct stat status {};
+        if (::fstatat(folder, entry.d_name, &status, AT_SYMLINK_NOFOLLOW) != 0) return DT_UNKNOWN;
+        return IFTODT(status.st_mode);
+    }
+
+    static constexpr size_t SIZE = 64 << 10;
+    std::unique_ptr<char[]> buffer_ = std::make_unique_for_overwrite<char[]>(SIZE);
+};
+
+// The way through a tree: each folder before what it holds, with a note that travels with it.
+template <class Note>
+class Descent {
+  public:
+    Descent(Fd root, Note note) {
+        base_ = std::make_shared<Base>(Base{std::move(root), 0});
+        ahead_.push_back({"", 0, base_, std::move(note)});
+    }
+
+    bool next() {  // goes on to the next folder that waits; false when none is left
+        if (ahead_.empty()) return false;
+        here_ = std::move(ahead_.back());
+        ahead_.pop_back();
+        base_ = here_.base;
+        path_.resize(here_.parent);
+        length_ = path_of(here_.name).size();
+        return true;
+    }
+    Fd open() {  // nothing when the folder has gone or is closed to us
+        Fd folder = try_open_below(base_->fd.get(), path().substr(base_->length));
+        if (folder && length_ - base_->length > MOST_BELOW_BASE)
+            base_ = std::make_shared<Base>(
+                Base{Fd(::fcntl(folder.get(), F_DUPFD_CLOEXEC, 0)), length_});
+        return folder;
+    }
+    Fd open_parent() const {
+        return try_open_below(here_.base->fd.get(),
+                              path().substr(here_.base->length, here_.parent - here_.base->length));
+    }
+
+    std::string_view path() const { return {path_.data(), length_}; }  // relative to the root
+    std::string_view path_of(std::string_view name) {  // of something in this folder
+        path_.resize(length_);
+        if (length_) path_ += '/';
+        return path_ += name;
+    }
+    const std::string& name() const { return here_.name; }
+    const Note& note() const { return here_.note; }
+
+    void enter(std::string_view name, Note note) {  // later: what was entered last comes first
+        ahead_.push_back({std::string(name), length_, base_, std::move(note)});
+    }
+    void come_back(Note note) {  // here, after every folder that is entered from now on
+        ahead_.push_back({here_.name, here_.parent, here_.base, std::move(note)});
+    }
+
+  private:
+    static constexpr size_t MOST_BELOW_BASE = 3000;  // and one more name still make a path
+    struct Base {
+        Fd fd;
+        size_t length;  // of its path
+    };
+    struct Step {
+        std::string name;
+        size_t
+            parent;  // length of the parent's path, which begins `path_` when the step's turn comes
+        std::shared_ptr<const Base> base;
+        Note note;
+    };
+    std::vector<Step> ahead_;
+    Step here_;
+    std::string path_;  // of this folder, `length_` long, perhaps with the name of an entry behind
+    size_t length_ = 0;
+    std::shared_ptr<const Base> base_;
+};
+
+}  // namespace
+
+Fd open_below(const Fd& folder, const std::string& path, int flags) {
+    c_path(path);
+    Fd file = try_open_below(folder.get(), path, flags);
+    if (!file) throw_errno(path);
+    return file;
+}
+
+std::vector<Entry> list_folder(const std::string& path) {
+    Fd folder = open_file(path, O_RDONLY | O_DIRECTORY);
+    std::vector<Entry> entries;
+    auto add = [&](std::string_view name, unsigned char type) {
+        entries.push_back({std::string(name), type});
+    };
+    if (!FolderReader().read(folder.get(), add)) throw_errno(path);
+    return entries;
+}
+
+bool remove_tree(const std::string& path, const std::function<bool(const struct stat&)>& may_go) {
+    auto remove = [&](int folder, const std::string& name) {
+        struct stat status;
+        bool goes =
+            !may_go ||
+            (::fstatat(folder, name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0 && may_go(status));
+        return goes && ::unlinkat(folder, name.c_str(), 0) == 0;
+    };
+    auto status = lstat_of(path);
+    if (!status) return true;
+    if (!S_ISDIR(status->st_mode)) return remove(AT_FDCWD, path) || !lstat_of(path);
+
+    FolderReader reader;
+    Descent<bool> way(Fd(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC)),
+                      false);
+    while (way.next()) {
+        bool emptied = way.note();
+        if (emptied) {
+            ::unlinkat(way.open_parent().get(), way.name().c_str(), AT_REMOVEDIR);
+            continue;
+        }
+        Fd folder = way.open();
+        if (!way.path().empty()) way.come_back(true);
+        std::vector<std::string> others;
+        reader.read(folder.get(), [&](std::string_view name, unsigned char type) {
+            if (type == DT_DIR)
+                way.enter(name, false);
+            else
+                others.emplace_back(name);
+        });
+        for (auto& name : others) remove(folder.get(), name);
+    }
+    // Whatever stayed keeps its folders in place, up to this one.
+    return ::rmdir(path.c_str()) == 0 || errno == ENOENT;
+}
+
+void walk_tree(const std::string& root, bool with_status,
+               const std::function<bool(const WalkEntry&)>& visit) {
+    FolderReader reader;
+    Descent<int> way(Fd(::open(c_path(root), O_RDONLY | O_DIRECTORY | O_CLOEXEC)), 0);
+    while (way.next()) {
+        Fd folder = way.open();
+        reader.read(folder.get(), [&](std::string_view name, unsigned char type) {
+            struct stat status;
+            if (with_status &&
+                ::fstatat(folder.get(), name.data(), &status, AT_SYMLINK_NOFOLLOW) != 0)
+                return;
+            auto path = way.path_of(name);
+            bool enter = visit({path, path.substr(path.size() - name.size()), type, way.note(),
+                                with_status ? &status : nullptr});
+            if (enter && type == DT_DIR) way.enter(name, way.note() + 1);
+        });
+    }
+}
+
+std::vector<TreeSize> measure_folders(const std::vector<std::string>& folders) {
+    std::map<std::string, TreeSize> sizes;  // by real path
+    std::vector<std::string> real;
+    for (auto& folder : folders) {
+        real.push_back(real_path(folder));
+        sizes[real.back()];
+    }
+    // The nearest wanted folder above a path, or the end.
+    auto holder = [&](std::string path) {
+        auto found = sizes.end();
+        while (path != "/" && found == sizes.end()) found = sizes.find(path = parent_path(path));
+        return found;
+    };
+
+    FolderReader reader;
+    for (auto start = sizes.begin(); start != sizes.end(); ++start) {
+        if (holder(start->first) != sizes.end()) continue;  // measured on the way through that one
+        Descent<TreeSize*> way(Fd(::open(start->first.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)),
+                               &start->second);
+        while (way.next()) {
+            Fd folder = way.open();
+            TreeSize* size = way.note();
+            if (auto own = sizes.find(join_path(start->first, way.path())); own != sizes.end())
+                size = &own->second;
+            reader.read(folder.get(), [&](std::string_view name, unsigned char type) {
+                if (type == DT_DIR) return way.enter(name, size);
+                struct stat status;
+                if (type == DT_LNK && ::fstatat(folder.get(), name.data(), &status, 0) == 0 &&
+                    S_ISDIR(status.st_mode))
+                    return;
+                if (::fstatat(folder.get(), name.data(), &status, AT_SYMLINK_NOFOLLOW) != 0) return;
+                size->bytes += uint64_t(status.st_size);
+                size->files++;
+            });
+        }
+    }
+    for (auto size = sizes.rbegin(); size != sizes.rend(); ++size)  // inner folders come last
+        if (auto outer = holder(size->first); outer != sizes.end()) {
+            outer->second.bytes += size->second.bytes;
+            outer->second.files += size->second.files;
+        }
+    std::vector<TreeSize> result;
+    for (auto& path : real) result.push_back(sizes[path]);
+    return result;
+}
+
+}  // namespace zarn

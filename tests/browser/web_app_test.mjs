@@ -1,0 +1,26 @@
+import assert from "node:assert/strict";
+import { panelTest } from "./panel.mjs";
+
+panelTest("the service worker installs with every asset of the pages", async (panel) => {
+  const page = await panel.open("/healthz");
+  const cached = await page.evaluate(async () => {
+    await navigator.serviceWorker.register("/sw.js");
+    await navigator.serviceWorker.ready;
+    const [name] = await caches.keys();
+    const cache = await caches.open(name);
+    return (await cache.keys()).map((request) => new URL(request.url).pathname);
+  });
+  assert.equal(cached.length, 8);
+
+  // Pages find their pictures and letters there, with the panel gone or not.
+  await page.goto("/healthz");
+  const widths = await page.evaluate(async () => {
+    const picture = new Image();
+    picture.src = "/static/logo_icon.png";
+    await picture.decode();
+    const font = await new FontFace("Poppins", "url(/static/fonts/Poppins-Bold.ttf)").load();
+    return [picture.naturalWidth, font.status];
+  });
+  assert.deepEqual(widths, [256, "loaded"]);
+  await panel.picture(page, "healthz");
+});
