@@ -17,7 +17,7 @@
     const EDGE = 32, DECIDED = 6;
     let drag = null;  // {x, y, width, from, offset, horizontal}
 
-    sidebar.ownerDocument.addEventListener("touchstart", (event) => {
+    document.addEventListener("touchstart", (event) => {
       const { clientX: x, clientY: y } = event.touches[0];
       const width = sidebar.offsetWidth || 236;
       const from = isOpen() ? 0 : -width;
