@@ -47,6 +47,11 @@ json_object web_user(std::string_view name) {
     return record ? *record : json_object();
 }
 
+json user_value(std::string_view name, std::string_view key) {
+    auto settings = CONFIG.snapshot();
+    return member(member(member(*settings, "web_users"), name), key);
+}
+
 bool is_web_user(std::string_view name) {
     auto settings = CONFIG.snapshot();
     return member(member(*settings, "web_users"), name).is_object();

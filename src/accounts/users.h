@@ -16,6 +16,7 @@ namespace zarn::accounts {
 
 json_object web_users();                       // name to record, in the order of their creation
 json_object web_user(std::string_view name);   // a copy; empty for a name without a record
+json user_value(std::string_view name, std::string_view key);  // null when either is missing
 bool is_web_user(std::string_view name);
 std::vector<std::string> tenant_names();
 

@@ -1,6 +1,6 @@
 #include "web/globals.h"
 
-#include "accounts/web_users.h"
+#include "accounts/users.h"
 #include "core/constants.h"
 #include "core/embedded.h"
 #include "core/settings.h"

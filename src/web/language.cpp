@@ -1,7 +1,6 @@
 #include "web/language.h"
 
-#include "accounts/web_users.h"
-#include "core/settings.h"
+#include "accounts/users.h"
 #include "platform/router.h"
 #include "web/catalogue.h"
 #include "web/csrf.h"
@@ -52,10 +51,8 @@ std::string t_in(std::string_view key, std::string_view lang) {
 Response set_lang(const std::string& asked) {
     if (!valid_get_csrf()) fail(400);
     const std::string code = is_language(asked) ? asked : "en";
-    if (const std::string user = session().text("user"); !user.empty()) {
-        accounts::set_user_value(user, "lang", json(code));
-        save_config();
-    }
+    if (const std::string user = session().text("user"); !user.empty())
+        accounts::change_user(user, [&](json_object& record) { record["lang"] = code; });
     Response response = redirect(page_before());
     set_cookie(response, "lang", code, {.max_age = ONE_YEAR});
     return response;

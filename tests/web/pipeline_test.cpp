@@ -3,7 +3,7 @@
 
 #include <set>
 
-#include "accounts/web_users.h"
+#include "accounts/users.h"
 #include "core/constants.h"
 #include "core/settings.h"
 #include "platform/router.h"
