@@ -17,8 +17,8 @@ std::string error_text(int code, const char* part) {
     return t(has_text(own) ? own : format("err_gen_%s", part));
 }
 
-// How much an "Accept" header wants a type, 0 to 1. The most exact range decides: "text/html" before
-// "text/*" before "*/*".
+// How much an "Accept" header wants a type, 0 to 1. The most exact range decides: "text/html"
+// before "text/*" before "*/*".
 double quality_of(std::string_view type, const std::string& accept) {
     const std::string ranges[] = {"*/*", std::string(type.substr(0, type.find('/'))) + "/*",
                                   std::string(type)};
@@ -54,12 +54,10 @@ Response render_error(int code, const std::string& detail) {
     const std::string title = error_text(code, "t");
     if (wants_json()) return json_response({{"ok", false}, {"error", title}, {"code", code}}, code);
     try {
-        return plain_page("ERRORPAGE",
-                          {{"code", code},
-                           {"title", title},
-                           {"msg", error_text(code, "m")},
-                           {"detail", detail}},
-                          code);
+        return plain_page(
+            "ERRORPAGE",
+            {{"code", code}, {"title", title}, {"msg", error_text(code, "m")}, {"detail", detail}},
+            code);
     } catch (const std::exception&) {
         log_exception("error page render failed for %s", code);
         return Response(escape_html(format("%s — %s", code, title)), code);

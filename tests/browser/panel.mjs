@@ -85,12 +85,15 @@ async function startPanel(settings) {
   return {
     url, data, storage, complaints, log: said,
 
-    // A window of its own: nobody else's cookies. With `user`, after signing in.
-    async open(path, { user, width = 1280, height = 900 } = {}) {
-      const context = await browser.newContext({ viewport: { width, height }, baseURL: url });
+    // A window of its own: nobody else's cookies. With `user`, after signing in. `more` goes to
+    // newContext: { hasTouch: true }.
+    async open(path, { user, width = 1280, height = 900, ...more } = {}) {
+      const context = await browser.newContext({ viewport: { width, height }, baseURL: url, ...more });
       const page = await context.newPage();
       page.on("console", (message) => {
-        if (message.type() === "error") complaints.push(`${page.url()}: ${message.text()}`);
+        // Browsers look for /favicon.ico by themselves where a page names no icon.
+        if (message.type() !== "error" || message.location().url.endsWith("/favicon.ico")) return;
+        complaints.push(`${page.url()}: ${message.text()}`);
       });
       page.on("pageerror", (error) => complaints.push(`${page.url()}: ${error.stack}`));
       if (user) {
