@@ -3,7 +3,7 @@
 
 namespace zarn {
 
-void set_up_log();         // after the settings are loaded; nothing logs before
+void set_up_log();           // after the settings are loaded; nothing logs before
 void apply_logging_state();  // the setting `logging_enabled`: on when absent
 
 }  // namespace zarn

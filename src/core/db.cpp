@@ -3,6 +3,7 @@
 #include <sqlite3.h>
 
 #include <cmath>
+#include <utility>
 
 #include "platform/errors.h"
 #include "platform/files.h"
@@ -15,21 +16,14 @@ namespace {
     throw DbError(sqlite3_extended_errcode(handle), sqlite3_errmsg(handle));
 }
 
-struct Finalize {
-    void operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
+// A statement at rest holds no lock and no value.
+struct Rest {
+    sqlite3_stmt* statement;
+    ~Rest() {
+        sqlite3_reset(statement);
+        sqlite3_clear_bindings(statement);
+    }
 };
-using Statement = std::unique_ptr<sqlite3_stmt, Finalize>;
-
-Statement prepare(sqlite3* handle, std::string_view sql) {
-    sqlite3_stmt* statement = nullptr;
-    const char* rest = nullptr;
-    if (sqlite3_prepare_v2(handle, sql.data(), int(sql.size()), &statement, &rest) != SQLITE_OK)
-        fail_db(handle);
-    Statement owned(statement);
-    if (!statement || !trim(sql.substr(size_t(rest - sql.data()))).empty())
-        throw ValueError("not one SQL statement: " + std::string(sql));
-    return owned;
-}
 
 void bind(sqlite3_stmt* statement, int position, const SqlValue& value) {
     int result = std::visit(
@@ -149,6 +143,7 @@ Db::Db(const std::string& file) {
 }
 
 Db::~Db() {
+    sqlite3_finalize(statement_);
     sqlite3_close(handle_);
 }
 
@@ -156,24 +151,39 @@ int64_t Db::last_id() const {
     return sqlite3_last_insert_rowid(handle_);
 }
 
+sqlite3_stmt* Db::prepare(std::string_view sql) {
+    if (statement_ && sql == statement_sql_) return statement_;
+    sqlite3_finalize(std::exchange(statement_, nullptr));
+    const char* rest = nullptr;
+    if (sqlite3_prepare_v2(handle_, sql.data(), int(sql.size()), &statement_, &rest) != SQLITE_OK)
+        fail_db(handle_);
+    statement_sql_ = sql;
+    if (!statement_ || !trim(sql.substr(size_t(rest - sql.data()))).empty()) {
+        sqlite3_finalize(std::exchange(statement_, nullptr));
+        throw ValueError("not one SQL statement: " + std::string(sql));
+    }
+    return statement_;
+}
+
 int64_t Db::execute(std::string_view sql, const std::vector<SqlValue>& values,
                     const std::function<bool(Row)>& on_row) {
-    Statement statement = prepare(handle_, sql);
-    if (size_t(sqlite3_bind_parameter_count(statement.get())) != values.size())
+    sqlite3_stmt* statement = prepare(sql);
+    Rest at_the_end{statement};
+    if (size_t(sqlite3_bind_parameter_count(statement)) != values.size())
         throw ValueError("wrong number of values for: " + std::string(sql));
-    for (size_t i = 0; i < values.size(); i++) bind(statement.get(), int(i) + 1, values[i]);
-    if (changes_rows(statement.get(), sql) && sqlite3_get_autocommit(handle_)) run("BEGIN");
+    for (size_t i = 0; i < values.size(); i++) bind(statement, int(i) + 1, values[i]);
+    if (changes_rows(statement, sql) && sqlite3_get_autocommit(handle_)) execute_script("BEGIN");
 
     auto names = std::make_shared<std::vector<std::string>>();
-    int width = sqlite3_column_count(statement.get());
-    for (int i = 0; i < width; i++) names->emplace_back(sqlite3_column_name(statement.get(), i));
+    int width = sqlite3_column_count(statement);
+    for (int i = 0; i < width; i++) names->emplace_back(sqlite3_column_name(statement, i));
 
     int64_t before = sqlite3_total_changes64(handle_);
     int result;
-    while ((result = sqlite3_step(statement.get())) == SQLITE_ROW) {
+    while ((result = sqlite3_step(statement)) == SQLITE_ROW) {
         if (!on_row) continue;
         Row row{names, {}};
-        for (int i = 0; i < width; i++) row.values.push_back(column(statement.get(), i));
+        for (int i = 0; i < width; i++) row.values.push_back(column(statement, i));
         if (!on_row(std::move(row))) break;
     }
     if (result != SQLITE_ROW && result != SQLITE_DONE) fail_db(handle_);
@@ -181,10 +191,10 @@ int64_t Db::execute(std::string_view sql, const std::vector<SqlValue>& values,
 }
 
 int64_t Db::run_named(std::string_view sql, const json_object& values) {
-    Statement statement = prepare(handle_, sql);
+    sqlite3_stmt* statement = prepare(sql);
     std::vector<SqlValue> ordered;
-    for (int i = 1; i <= sqlite3_bind_parameter_count(statement.get()); i++) {
-        const char* name = sqlite3_bind_parameter_name(statement.get(), i);
+    for (int i = 1; i <= sqlite3_bind_parameter_count(statement); i++) {
+        const char* name = sqlite3_bind_parameter_name(statement, i);
         auto value = name ? values.if_contains(name + 1) : nullptr;
         if (!value) throw ValueError("no value for " + std::string(name ? name : "?"));
         ordered.emplace_back(*value);
@@ -192,18 +202,21 @@ int64_t Db::run_named(std::string_view sql, const json_object& values) {
     return execute(sql, ordered, {});
 }
 
+void Db::execute_script(const char* sql) {
+    if (sqlite3_exec(handle_, sql, nullptr, nullptr, nullptr) != SQLITE_OK) fail_db(handle_);
+}
+
 void Db::script(const std::string& sql) {
     commit();
-    if (sqlite3_exec(handle_, sql.c_str(), nullptr, nullptr, nullptr) != SQLITE_OK)
-        fail_db(handle_);
+    execute_script(sql.c_str());
 }
 
 void Db::commit() {
-    if (!sqlite3_get_autocommit(handle_)) run("COMMIT");
+    if (!sqlite3_get_autocommit(handle_)) execute_script("COMMIT");
 }
 
 void Db::rollback() {
-    if (!sqlite3_get_autocommit(handle_)) run("ROLLBACK");
+    if (!sqlite3_get_autocommit(handle_)) execute_script("ROLLBACK");
 }
 
 }  // namespace zarn

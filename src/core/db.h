@@ -25,6 +25,7 @@
 #include "platform/json.h"
 
 struct sqlite3;
+struct sqlite3_stmt;
 
 namespace zarn {
 
@@ -39,6 +40,7 @@ class SqlValue {
     SqlValue(const char* text) : value_(std::string(text)) {}
     SqlValue(std::string text) : value_(std::move(text)) {}
     SqlValue(std::string_view text) : value_(std::string(text)) {}
+    SqlValue(const boost::json::string& text) : value_(std::string(std::string_view(text))) {}
     SqlValue(Blob blob) : value_(std::move(blob)) {}
     SqlValue(double number) : value_(number) {}
     template <class T>
@@ -109,7 +111,12 @@ class Db {
   private:
     int64_t execute(std::string_view sql, const std::vector<SqlValue>& values,
                     const std::function<bool(Row)>& on_row);
+    sqlite3_stmt* prepare(std::string_view sql);
+    void execute_script(const char* sql);
+
     sqlite3* handle_ = nullptr;
+    sqlite3_stmt* statement_ = nullptr;  // the last one: loops repeat it
+    std::string statement_sql_;
 };
 
 template <class Work>

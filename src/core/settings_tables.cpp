@@ -12,6 +12,23 @@ namespace {
 constexpr std::array USER_COLS{"hash",          "role",       "email",   "quota_gb",
                                "ftp_suspended", "last_login", "last_ip", "last_device"};
 
+constexpr const char* SAVE_USER = R"(
+INSERT INTO users(username, hash, role, email, quota_gb, ftp_suspended, last_login, last_ip,
+    last_device, extra)
+VALUES(:username, :hash, :role, :email, :quota_gb, :ftp_suspended, :last_login, :last_ip,
+    :last_device, :extra)
+ON CONFLICT(username) DO UPDATE SET hash=excluded.hash, role=excluded.role, email=excluded.email,
+    quota_gb=excluded.quota_gb, ftp_suspended=excluded.ftp_suspended,
+    last_login=excluded.last_login, last_ip=excluded.last_ip, last_device=excluded.last_device,
+    extra=excluded.extra
+WHERE (hash, role, email, quota_gb, ftp_suspended, last_login, last_ip, last_device, extra) IS NOT
+    (excluded.hash, excluded.role, excluded.email, excluded.quota_gb, excluded.ftp_suspended,
+    excluded.last_login, excluded.last_ip, excluded.last_device, excluded.extra))";
+
+constexpr const char* SAVE_SETTING = R"(
+INSERT INTO settings(key, value) VALUES(?, ?)
+ON CONFLICT(key) DO UPDATE SET value=excluded.value WHERE value IS NOT excluded.value)";
+
 json parse_or_raw(const SqlValue& value) {
     try {
         return parse_json(value.text());
@@ -39,20 +56,7 @@ void write_user(Db& d, std::string_view name, const json_object& user) {
         remove_member(extra, column);
     }
     row["extra"] = extra.empty() ? json() : json(dump_json(extra));
-    d.run_named(
-        "INSERT INTO users(username, hash, role, email, quota_gb, ftp_suspended, last_login, "
-        "last_ip,"
-        " last_device, extra) VALUES(:username, :hash, :role, :email, :quota_gb, :ftp_suspended,"
-        " :last_login, :last_ip, :last_device, :extra) ON CONFLICT(username) DO UPDATE SET"
-        " hash=excluded.hash, role=excluded.role, email=excluded.email, quota_gb=excluded.quota_gb,"
-        " ftp_suspended=excluded.ftp_suspended, last_login=excluded.last_login,"
-        " last_ip=excluded.last_ip, last_device=excluded.last_device, extra=excluded.extra"
-        " WHERE (hash, role, email, quota_gb, ftp_suspended, last_login, last_ip, last_device, "
-        "extra)"
-        " IS NOT (excluded.hash, excluded.role, excluded.email, excluded.quota_gb,"
-        " excluded.ftp_suspended, excluded.last_login, excluded.last_ip, excluded.last_device,"
-        " excluded.extra)",
-        row);
+    d.run_named(SAVE_USER, row);
 }
 
 }  // namespace
@@ -74,11 +78,7 @@ void write_settings(Db& d, const json_object& all) {
     if (!users) throw ValueError("the setting web_users is no object");
 
     for (auto& [key, value] : all)
-        if (key != "web_users")
-            d.run(
-                "INSERT INTO settings(key, value) VALUES(?, ?) ON CONFLICT(key) DO UPDATE"
-                " SET value=excluded.value WHERE value IS NOT excluded.value",
-                std::string_view(key), dump_json(value));
+        if (key != "web_users") d.run(SAVE_SETTING, std::string_view(key), dump_json(value));
     for (auto& row : d.all("SELECT key FROM settings"))
         if (auto key = row["key"].text(); key == "web_users" || !all.contains(key))
             d.run("DELETE FROM settings WHERE key=?", key);
@@ -101,8 +101,7 @@ void require_first_settings(const json_object& all) {
         require("admin_user");
         require("admin_hash");
     }
-    // Every session and token is signed with it: an empty one would be a key that all the world
-    // knows.
+    // It signs every session and token: an empty one would be a key that all the world knows.
     require("secret_key");
 }
 

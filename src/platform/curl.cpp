@@ -25,7 +25,8 @@ curl_socket_t open_socket(void*, curlsocktype, curl_sockaddr* address) {
 
 Transfer::Transfer(double timeout) : timeout_(timeout), curl_(new_handle(), curl_easy_cleanup) {
     set(CURLOPT_ERRORBUFFER, error_);
-    set(CURLOPT_NOSIGNAL, 1L);
+    set(CURLOPT_NOSIGNAL, 1L);      // threads; leaves it to the program to ignore SIGPIPE
+    set(CURLOPT_FORBID_REUSE, 1L);  // the goodbye to the server is under the time-out too
     set(CURLOPT_OPENSOCKETFUNCTION, &open_socket);
     set(CURLOPT_NOPROGRESS, 0L);
     set(CURLOPT_XFERINFOFUNCTION, &Transfer::watch);
@@ -50,11 +51,10 @@ int Transfer::watch(void* self, curl_off_t, curl_off_t received, curl_off_t, cur
 CURLcode Transfer::run() {
     heard();
     CURLcode code = curl_easy_perform(curl_.get());
-    bool timed_out = timed_out_ || code == CURLE_OPERATION_TIMEDOUT;
-    curl_.reset();  // some protocols say goodbye here; a server that doesn't answer that is no
-                    // failure
+    curl_.reset();
     if (thrown_) std::rethrow_exception(thrown_);
-    if (timed_out) throw TimeoutError("timed out");
+    if ((code == CURLE_ABORTED_BY_CALLBACK && timed_out_) || code == CURLE_OPERATION_TIMEDOUT)
+        throw TimeoutError("timed out");
     return code;
 }
 

@@ -14,35 +14,19 @@
 namespace zarn {
 namespace {
 
-// --- Inner addresses
-// ------------------------------------------------------------------------------
+// --- Inner addresses ---
 
-struct Network {
-    const char* address;
-    int bits;
-    bool inner;
-};
-
-// The first network that holds an address decides; outside all of them it is public.
-constexpr Network NETWORKS[] = {
-    {"192.0.0.9", 32, false},   {"192.0.0.10", 32, false},  // anycast services
-    {"0.0.0.0", 8, true},       {"10.0.0.0", 8, true},
-    {"100.64.0.0", 10, true},   {"127.0.0.0", 8, true},
-    {"169.254.0.0", 16, true},  {"172.16.0.0", 12, true},
-    {"192.0.0.0", 24, true},    {"192.0.2.0", 24, true},
-    {"192.168.0.0", 16, true},  {"198.18.0.0", 15, true},
-    {"198.51.100.0", 24, true}, {"203.0.113.0", 24, true},
-    {"224.0.0.0", 4, true},     {"240.0.0.0", 4, true},
-
-    {"2001:1::1", 128, false},  {"2001:1::2", 128, false},  // anycast services
-    {"2001:3::", 32, false},    {"2001:4:112::", 48, false},
-    {"2001:20::", 28, false},   {"2001:30::", 28, false},
-    {"2001::", 23, true},       {"2001:db8::", 32, true},
-    {"2002::", 16, true},       {"3fff::", 20, true},  // 2002: holds an IPv4 address
-    {"fec0::", 10, false},      {"::", 3, true},
-    {"4000::", 2, true},  // all but 2000::/3
-    {"8000::", 1, true},
-};
+// Networks that are nobody's public servers, and the parts of them that are. The last three leave
+// only 2000::/3 of IPv6.
+constexpr std::string_view INNER[] = {
+    "0.0.0.0/8",       "10.0.0.0/8",     "100.64.0.0/10", "127.0.0.0/8",    "169.254.0.0/16",
+    "172.16.0.0/12",   "192.0.0.0/24",   "192.0.2.0/24",  "192.168.0.0/16", "198.18.0.0/15",
+    "198.51.100.0/24", "203.0.113.0/24", "224.0.0.0/4",   "240.0.0.0/4",    "2001::/23",
+    "2001:db8::/32",   "2002::/16",      "3fff::/20",     "::/3",           "4000::/2",
+    "8000::/1"};
+constexpr std::string_view PUBLIC_PARTS[] = {"192.0.0.9/32",  "192.0.0.10/32", "2001:1::1/128",
+                                             "2001:1::2/128", "2001:3::/32",   "2001:4:112::/48",
+                                             "2001:20::/28",  "2001:30::/28",  "fec0::/10"};
 
 // The bytes of an address, 4 or 16 of them; none for a text that is no address.
 std::string address_bytes(const std::string& address) {
@@ -55,10 +39,14 @@ std::string address_bytes(const std::string& address) {
     return all.starts_with(MAPPED) ? all.substr(12) : all;
 }
 
-bool same_bits(const std::string& a, const std::string& b, int bits) {
-    size_t whole = size_t(bits / 8);
-    if (a.compare(0, whole, b, 0, whole) != 0) return false;
-    return bits % 8 == 0 || uint8_t(a[whole] ^ b[whole]) >> (8 - bits % 8) == 0;
+bool lies_in(const std::string& address, std::string_view network) {
+    size_t slash = network.find('/');
+    auto start = address_bytes(std::string(network.substr(0, slash)));
+    if (start.size() != address.size()) return false;
+    int bits = int(parse_int(network.substr(slash + 1)).value());
+    for (size_t i = 0; bits > 0; i++, bits -= 8)
+        if (uint8_t(start[i] ^ address[i]) >> std::max(0, 8 - bits)) return false;
+    return true;
 }
 
 std::string address_text(const sockaddr* address) {
@@ -70,7 +58,8 @@ std::string address_text(const sockaddr* address) {
 
 std::vector<std::string> addresses_of(const std::string& host) {
     addrinfo* found = nullptr;
-    if (int error = getaddrinfo(host.c_str(), nullptr, nullptr, &found); error != 0)
+    addrinfo wanted{.ai_socktype = SOCK_STREAM};  // of every family, whatever this host has
+    if (int error = getaddrinfo(host.c_str(), nullptr, &wanted, &found); error != 0)
         throw ValueError(gai_strerror(error));
     std::vector<std::string> addresses;
     for (auto* item = found; item; item = item->ai_next)
@@ -79,8 +68,7 @@ std::vector<std::string> addresses_of(const std::string& host) {
     return addresses;
 }
 
-// --- URLs
-// -----------------------------------------------------------------------------------------
+// --- URLs ---
 
 class Url {
   public:
@@ -116,8 +104,7 @@ class Url {
     std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> url_{curl_url(), curl_url_cleanup};
 };
 
-// --- One request and its answer
-// -------------------------------------------------------------------
+// --- One request and its answer ---
 
 class Exchange {
   public:
@@ -256,12 +243,8 @@ void adapt(FetchOptions& options, int status, bool same_origin) {
 bool is_inner_address(const std::string& address) {
     auto bytes = address_bytes(address);
     if (bytes.empty()) return true;
-    for (auto& network : NETWORKS) {
-        auto prefix = address_bytes(network.address);
-        if (prefix.size() == bytes.size() && same_bits(prefix, bytes, network.bits))
-            return network.inner;
-    }
-    return false;
+    auto holds_it = [&](std::string_view network) { return lies_in(bytes, network); };
+    return std::ranges::none_of(PUBLIC_PARTS, holds_it) && std::ranges::any_of(INNER, holds_it);
 }
 
 bool is_public_host(const std::string& host) {

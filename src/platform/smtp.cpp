@@ -12,8 +12,7 @@
 namespace zarn {
 namespace {
 
-// --- Headers
-// --------------------------------------------------------------------------------------
+// --- Headers ---
 
 bool is_plain(std::string_view text) {
     return std::ranges::all_of(text, [](char c) { return c >= ' ' && c <= '~'; });
@@ -74,8 +73,7 @@ Mailbox parse_mailbox(const std::string& text) {
     return box;
 }
 
-// --- Bodies
-// ---------------------------------------------------------------------------------------
+// --- Bodies ---
 
 std::string quoted_printable(std::string_view text) {
     std::string out;
@@ -118,7 +116,7 @@ std::string image_part(const InlineImage& image) {
 
 std::string multipart(const std::string& kind, const std::vector<std::string>& parts) {
     std::string boundary = "=_" + random_token(18);  // "=_" never stands in an encoded body
-    std::string all = "Content-Type: multipart/" + kind + "; boundary=\"" + boundary + "\"\r\n";
+    std::string all = "Content-Type: multipart/" + kind + ";\r\n boundary=\"" + boundary + "\"\r\n";
     for (auto& part : parts) all += "\r\n--" + boundary + "\r\n" + part;
     return all + "\r\n--" + boundary + "--\r\n";
 }
@@ -133,12 +131,7 @@ std::string body_of(const MailMessage& message) {
         {text, page.size() == 1 ? page[0] : multipart("related; type=\"text/html\"", page)});
 }
 
-// --- The conversation
-// -----------------------------------------------------------------------------
-
-// Ways to log in, best first. A server may offer one that can't work with how it stores passwords,
-// so the next is tried when one is refused.
-const std::vector<std::string> LOGINS = {"CRAM-MD5", "PLAIN", "LOGIN"};
+// --- The conversation ---
 
 class Delivery {
   public:
@@ -173,8 +166,7 @@ class Delivery {
 
     // Why it failed, with the server's own words where it gave some.
     std::string reason(CURLcode code) const {
-        bool refused = reply_.starts_with('4') || reply_.starts_with('5');
-        return transfer_.reason(code) + (refused ? ": " + reply_ : "");
+        return transfer_.reason(code) + (refusal_.empty() ? "" : ": " + refusal_);
     }
 
     bool offers(const std::string& login) const {
@@ -197,10 +189,11 @@ class Delivery {
     }
 
     bool reply(std::string_view line) {
-        reply_ = trim(line);
-        auto words = split_words(reply_.substr(std::min<size_t>(4, reply_.size())));
-        if (reply_.starts_with("235")) logged_in_ = true;
-        if (reply_.starts_with("250") && !words.empty() && words[0] == "AUTH") offered_ = words;
+        std::string text = trim(line);
+        auto words = split_words(text.substr(std::min<size_t>(4, text.size())));
+        if (text.starts_with('4') || text.starts_with('5')) refusal_ = text;
+        if (text.starts_with("235")) logged_in_ = true;
+        if (text.starts_with("250") && !words.empty() && words[0] == "AUTH") offered_ = words;
         return true;
     }
 
@@ -213,7 +206,7 @@ class Delivery {
     const bool login_wanted_;
     bool logged_in_ = false;
     std::vector<std::string> offered_;
-    std::string reply_;
+    std::string refusal_;
     std::string_view unsent_;
     CurlList recipients_;
     Transfer transfer_;
@@ -226,7 +219,10 @@ void send_smtp(const SmtpServer& server, const MailMessage& message) {
     std::string text = "From: " + from.header() + "\r\nTo: " + to.header() +
                        "\r\nSubject: " + header_text(message.subject) +
                        "\r\nMIME-Version: 1.0\r\n" + body_of(message);
-    for (auto logins = LOGINS;;) {
+    // Best first. A server may offer one that can't work with how it stores passwords, so the next
+    // is tried when one is refused.
+    std::vector<std::string> logins = {"CRAM-MD5", "PLAIN", "LOGIN"};
+    while (true) {
         Delivery delivery(server, from.address, to.address, text, logins);
         CURLcode code = delivery.run();
         if (code == CURLE_OK) return;

@@ -59,8 +59,10 @@ class FormatValue {
     FormatValue(const char* text) : value_(text ? json(text) : json(nullptr)) {}
     FormatValue(std::string_view text) : value_(json(boost::json::string_view(text))) {}
     FormatValue(const std::string& text) : FormatValue(std::string_view(text)) {}
+    FormatValue(const boost::json::string& text) : value_(text) {}
     FormatValue(const json& value) : value_(value) {}
     FormatValue(const std::exception& error) : FormatValue(error.what()) {}
+    FormatValue(char letter) : FormatValue(std::string_view(&letter, 1)) {}
     template <class T>
     requires std::is_arithmetic_v<T> FormatValue(T number) : value_(number) {}
     const json& value() const { return value_; }

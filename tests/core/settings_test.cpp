@@ -267,7 +267,8 @@ TEST_F(SettingsStore, AFirstStartTakesOverTheOldFiles) {
     write(CONFIG_FILE, dump_json(FIRST));
     write(CONFIG_FILE + ".pre-sqlite.bak", "an older one");
     migrate_json_to_db();
-    EXPECT_EQ(table("SELECT key FROM settings ORDER BY rowid"), "secret_key|\nadmin_user|\nadmin_hash|\n");
+    EXPECT_EQ(table("SELECT key FROM settings ORDER BY rowid"),
+              "secret_key|\nadmin_user|\nadmin_hash|\n");
     EXPECT_EQ(table("SELECT count(*), min(ts), max(ts), max(device) FROM login_log"),
               "3999|1001.0|4999.0|NULL|\n");
     EXPECT_EQ(table("SELECT ts FROM login_log ORDER BY id LIMIT 1"), "1001.0|\n");

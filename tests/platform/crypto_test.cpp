@@ -1,5 +1,5 @@
 // Known answers come from the standards: FIPS 180, RFC 2202, 4231, 6070, 7914 and 8032, the GCM
-// specification's test case 16 and the published Fernet example.
+// paper's test case 16 and the published Fernet example.
 #include "platform/crypto.h"
 
 #include <gtest/gtest.h>

@@ -1,6 +1,9 @@
 #include "platform/fetch.h"
 
+#include <arpa/inet.h>
 #include <gtest/gtest.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 #include <atomic>
 
@@ -92,7 +95,7 @@ TEST_F(Fetch, SendsTheRequestAndReturnsAnyWholeAnswer) {
     EXPECT_NE(result.body.find("X-Empty:"), std::string::npos);
 
     EXPECT_EQ(fetch(base + "/missing").status, 404);
-    EXPECT_EQ(fetch(base + "/missing").body, "none");
+    EXPECT_EQ(fetch("HTTP" + base.substr(4) + "/missing").body, "none");
     auto early = fetch(base + "/early");
     EXPECT_EQ(early.status, 200);
     EXPECT_EQ(early.headers.fields().size(), 1u);
@@ -245,6 +248,63 @@ TEST(FetchPublic, ReachesPublicAddressesOnly) {
                                "9.9.9.9 public.test other.test mixed.test\n",
                            .trusted = identity.certificate};
     if (!on_private_network(network, work)) GTEST_SKIP() << "needs root and namespaces";
+}
+
+// A name server whose answers for any name change: the first look-up hears a public address, every
+// later one this host's own.
+class TurncoatNames {
+  public:
+    TurncoatNames() : fd_(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)) {
+        sockaddr_in address{
+            .sin_family = AF_INET, .sin_port = htons(53), .sin_addr = {htonl(INADDR_LOOPBACK)}};
+        if (bind(fd_, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0)
+            throw_errno("port 53");
+        thread_ = std::thread([this] { serve(); });
+    }
+    ~TurncoatNames() {
+        shutdown(fd_, SHUT_RDWR);
+        thread_.join();
+        close(fd_);
+    }
+    std::atomic<int> lookups = 0;
+
+  private:
+    void serve() {
+        char packet[512];
+        sockaddr_in client{};
+        socklen_t size = sizeof client;
+        auto* from = reinterpret_cast<sockaddr*>(&client);
+        for (ssize_t got; (got = recvfrom(fd_, packet, sizeof packet, 0, from, &size)) > 0;) {
+            // The question ends with the name's last, empty label, its type and its class.
+            std::string query(packet, size_t(got));
+            size_t end = query.find('\0', 12) + 5;
+            bool ipv4 = query[end - 3] == 1;
+            std::string reply = query.substr(0, 2) + std::string("\x81\x80\0\1\0", 5) + char(ipv4) +
+                                std::string(4, '\0') + query.substr(12, end - 12);
+            if (ipv4)  // the same name, type A, class IN, no caching, 4 bytes
+                reply += std::string("\xc0\x0c\0\1\0\1\0\0\0\0\0\4", 12) +
+                         (lookups++ == 0 ? std::string("\x09\x09\x09\x09")
+                                         : std::string("\x7f\0\0\1", 4));
+            sendto(fd_, reply.data(), reply.size(), 0, from, size);
+        }
+    }
+    const int fd_;
+    std::thread thread_;
+};
+
+TEST(FetchPublic, JudgesTheAddressThatItConnectsTo) {
+    auto work = [] {
+        std::atomic<int> reached = 0;
+        TestServer inner([&](Connection&) { reached++; });
+        TurncoatNames names;
+        auto url = "http://turncoat.test:" + std::to_string(inner.port());
+        EXPECT_EQ(failure([&] { fetch(url, {.timeout = 5, .public_only = true}); }),
+                  "blocked: host resolves to a disallowed address");
+        EXPECT_EQ(names.lookups, 2);
+        EXPECT_EQ(reached, 0);
+    };
+    if (!on_private_network({.resolver = "nameserver 127.0.0.1\n"}, work))
+        GTEST_SKIP() << "needs root and namespaces";
 }
 
 }  // namespace

@@ -127,7 +127,8 @@ TEST(Text, FormatsAnyValueAndNeverThrows) {
         {format("%d %f", "text", json()), "text None"},
         {format("%s %s", "one"), "one %s"},
         {format("%s", "one", "two"), "one"},
-        {format("%s", "%s"), "%s"},
+        {format("%s%s", "%s", 'c'), "%sc"},
+        {format("%s", list.at(1).as_string()), "a"},
         {format("100%"), "100%"},
     };
     for (const auto& [text, expected] : cases) EXPECT_EQ(text, expected);

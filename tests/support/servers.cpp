@@ -7,6 +7,7 @@
 #include <openssl/ssl.h>
 #include <openssl/x509v3.h>
 #include <sched.h>
+#include <signal.h>
 #include <sys/ioctl.h>
 #include <sys/mount.h>
 #include <sys/socket.h>
@@ -155,6 +156,7 @@ void Connection::start_tls(const Identity& identity) {
 
 TestServer::TestServer(Serve serve, const std::string& address)
     : serve_(std::move(serve)), listener_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+    signal(SIGPIPE, SIG_IGN);  // clients may go while TLS writes to them
     auto where = socket_address(address);
     auto* generic = reinterpret_cast<sockaddr*>(&where);
     socklen_t size = sizeof where;
@@ -205,6 +207,7 @@ bool on_private_network(const PrivateNetwork& network, const std::function<void(
             addresses.insert(addresses.begin(), "127.0.0.1");
             set_addresses(addresses);
             if (!network.hosts.empty()) cover("/etc/hosts", network.hosts);
+            if (!network.resolver.empty()) cover("/etc/resolv.conf", network.resolver);
             if (!network.trusted.empty())
                 cover("/etc/ssl/certs/ca-certificates.crt", network.trusted);
             work();

@@ -60,6 +60,7 @@ class TestServer {
 struct PrivateNetwork {
     std::vector<std::string> addresses;  // IPv4, beside 127.0.0.1
     std::string hosts;                   // the whole of /etc/hosts
+    std::string resolver;                // the whole of /etc/resolv.conf
     std::string trusted;                 // the only certificates that are trusted, PEM
 };
 // Runs `work` on a thread in such a network, together with the threads that it starts. False, with
