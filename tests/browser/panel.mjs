@@ -84,9 +84,10 @@ async function startPanel(settings) {
   return {
     url, data, storage, complaints, log: said,
 
-    // A window of its own: nobody else's cookies. With `user`, after signing in.
-    async open(path, { user, width = 1280, height = 900 } = {}) {
-      const context = await browser.newContext({ viewport: { width, height }, baseURL: url });
+    // A window of its own: nobody else's cookies. With `user`, after signing in. `more` goes to
+    // newContext: { hasTouch: true }.
+    async open(path, { user, width = 1280, height = 900, ...more } = {}) {
+      const context = await browser.newContext({ viewport: { width, height }, baseURL: url, ...more });
       const page = await context.newPage();
       page.on("console", (message) => {
         const { url } = message.location();
