@@ -180,7 +180,7 @@ struct FileSlice {
     uint64_t offset = 0;
     uint64_t length = 0;
 };
-// Writes one piece to the client; false once the client has gone.
+// Writes one piece to the client; false once the client has gone. An empty piece only asks.
 using Writer = std::function<bool(std::string_view piece)>;
 struct Stream {
     std::function<void(const Writer& write)> produce;

@@ -12,9 +12,10 @@ namespace zarn {
 namespace {
 
 constexpr size_t MOST_FORM = 16 << 20;  // bytes of all text fields together
-constexpr size_t MOST_PARTS = 1000;     // each file part holds a descriptor
+constexpr size_t MOST_FIELDS = 100000;  // each costs far more memory than it takes up in the body
+constexpr size_t MOST_FILES = 1000;     // each holds a descriptor
 constexpr size_t MOST_HEADER_LINE = 16 << 10;
-constexpr size_t BUFFER = 512 << 10;
+constexpr size_t BUFFER = 256 << 10;
 
 // The parameter of a field such as: form-data; name="file"; filename="a \"b\".txt"
 std::optional<std::string> parameter(std::string_view field, std::string_view name) {
@@ -168,7 +169,7 @@ const std::string& Request::text(size_t most) {
         size_t size = 0;
         while (body_) {
             if (size == text.size())
-                text.resize(std::min(std::max(size * 2, BUFFER / 8), most + 1));
+                text.resize(std::min(std::max(size * 2, BUFFER / 4), most + 1));
             size_t got = body_(text.data() + size, text.size() - size);
             if (!got) break;
             size += got;
@@ -200,7 +201,11 @@ void Request::read_form() {
     if (form_read_) return;
     std::string type = content_type();
     if (type == "multipart/form-data" && !body_taken_) read_multipart({});
-    if (type == "application/x-www-form-urlencoded") form_ = Values::parse(text(MOST_FORM));
+    if (type == "application/x-www-form-urlencoded") {
+        const std::string& body = text(MOST_FORM);
+        if (size_t(std::count(body.begin(), body.end(), '&')) > MOST_FIELDS) fail(413);
+        form_ = Values::parse(body);
+    }
     form_read_ = true;
 }
 
@@ -213,14 +218,14 @@ void Request::read_multipart(
 
     MultipartReader reader(body_, *boundary);
     size_t text_bytes = 0;
-    size_t parts = 0;
     for (Headers header; reader.next(header);) {
-        if (++parts > MOST_PARTS) fail(413);
+        if (form_.items().size() >= MOST_FIELDS || files_.size() >= MOST_FILES) fail(413);
         std::string disposition = header.get("content-disposition");
         std::string field = parameter(disposition, "name").value_or("");
         auto filename = filename_of(disposition);
         if (!filename) {
             std::string text;
+            text_bytes += field.size();
             for (auto piece = reader.read(); !piece.empty(); piece = reader.read()) {
                 if ((text_bytes += piece.size()) > MOST_FORM) fail(413);
                 text += piece;
@@ -241,8 +246,8 @@ void Request::read_multipart(
                 part.spool.write(piece);
         }
         if (sink) sink->finish();
-        files_.push_back(
-            std::move(part));  // only now: half a file must never look like a whole one
+        // Only now: half a file must never look like a whole one.
+        files_.push_back(std::move(part));
     }
 }
 

@@ -30,11 +30,10 @@ using beast::error_code;
 using Name = beast::http::field;
 using Refusal = beast::http::error;
 
-constexpr size_t MOST_HEAD = 64 << 10;   // request line and headers; links carry long tokens
-constexpr size_t IDLE_BUFFER = 4 << 10;  // what a sleeping connection keeps
-constexpr size_t SHORT_REST =
-    256 << 10;                 // an unread body that is worth reading to keep a connection
-constexpr double LINGER = 30;  // seconds for which a refused body is still taken in
+constexpr size_t MOST_HEAD = 64 << 10;    // request line and headers; links carry long tokens
+constexpr size_t IDLE_BUFFER = 4 << 10;   // what a sleeping connection keeps
+constexpr size_t SHORT_REST = 256 << 10;  // of a body: worth reading to keep the connection
+constexpr int LINGER = 30;                // seconds of silence that end a refused body
 // Handlers render pages and read databases here. Pages that are never touched cost nothing, and
 // below 2 MiB the kernel can't back a stack with one huge page.
 constexpr size_t STACK = 1 << 20;
@@ -159,8 +158,10 @@ class Connection {
   private:
     // False when the connection has to end.
     bool answer_next() {
-        if (buffer_.size() != IDLE_BUFFER && begin_ == end_)
-            std::vector<char>(IDLE_BUFFER).swap(buffer_);
+        if (begin_ == end_) {
+            begin_ = end_ = 0;
+            if (buffer_.size() > IDLE_BUFFER) std::vector<char>(IDLE_BUFFER).swap(buffer_);
+        }
         parser_.emplace();
         if (int refused = read_head()) {
             if (refused > 0) refuse(refused);
@@ -205,8 +206,8 @@ class Connection {
     int read_head() {
         while (unread().empty() || unread() == "\r")
             if (!fill()) return -1;
-        while (unread().starts_with("\r\n"))
-            begin_ += 2;  // some clients end a body with a line break
+        // Some clients end a body with a line break.
+        while (unread().starts_with("\r\n")) begin_ += 2;
         while (!parser_->is_header_done()) {
             error_code error;
             begin_ += parser_->put(boost::asio::buffer(unread().data(), unread().size()), error);
@@ -218,8 +219,8 @@ class Connection {
     }
 
     size_t read_body(char* target, size_t size) {
-        if (!body_left_ || !size) return 0;
         if (body_broken_) fail(400);
+        if (!body_left_ || !size) return 0;
         if (std::exchange(parser_->expects_continue, false) && unread().empty())
             send_all({"HTTP/1.1 100 Continue\r\n\r\n"});
         ssize_t got = parser_->chunked() ? read_chunk(target, size) : read_plain(target, size);
@@ -235,7 +236,8 @@ class Connection {
             memcpy(target, unread().data(), size_t(got));
             begin_ += size_t(got);
         } else {
-            got = recv(socket_.get(), target, size, 0);
+            // Whole buffers: a fast upload would wake this thread for every few kilobytes.
+            got = recv(socket_.get(), target, size, MSG_WAITALL);
             if (!got) errno = ECONNRESET;
             if (got <= 0) return -1;
         }
@@ -272,16 +274,15 @@ class Connection {
         }
     }
 
-    // Closing a socket with unread input resets the connection, and the client, or the proxy in
-    // front, might never see the answer. So it is told that no more comes, and may send on for a
-    // while.
+    // Closing a socket with unread input resets the connection. A proxy in front reads the answer
+    // only when it has sent the whole body, however long that takes, and would report a failure of
+    // its own instead. So the client is told that no more comes, and what it still sends is thrown
+    // away.
     void linger() {
         shutdown(socket_.get(), SHUT_WR);
-        set_silence(socket_.get(), 5);
+        set_silence(socket_.get(), std::min(options_.silence, LINGER));
         std::vector<char> piece(SHORT_REST);
-        double end = steady_now() + LINGER;
-        while (steady_now() < end && recv(socket_.get(), piece.data(), piece.size(), 0) > 0)
-            continue;
+        while (recv(socket_.get(), piece.data(), piece.size(), 0) > 0) continue;
     }
 
     // --- Writing ---
@@ -312,6 +313,7 @@ class Connection {
 
     bool gone() {
         keep_ = false;
+        body_broken_ = true;
         body_left_ = 0;  // nobody is there who could send it
         return false;
     }
@@ -502,8 +504,8 @@ void serve(const ServerOptions& options) {
         }
         if (!error || error == EINTR || error == ECONNABORTED) continue;
         log_error("can't take a connection: %s", OsError(error));
-        std::this_thread::sleep_for(
-            std::chrono::milliseconds(200));  // out of descriptors or threads
+        // Out of descriptors or threads: some will be free again.
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
     }
 }
 

@@ -6,8 +6,7 @@
 //     });
 //
 // A test also fails when a page complained on its console.
-// ./test browser runs these files on a private host; pictures go to the folder $ZARN_PICTURES, or
-// zarnstorage-pictures beside other temporary files, at 390 and at 1280 pixels.
+// ./test browser runs these files on a private host and says where the pictures are.
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { randomBytes, scryptSync } from "node:crypto";
@@ -25,8 +24,8 @@ export const passwordOf = (name) => `password of ${name}`;
 // A web-user record as the settings hold it.
 export function user(name, role = "tenant") {
   const salt = "0123456789abcdef";
-  const digest = scryptSync(passwordOf(name), salt, 64, { N: 2, r: 8, p: 1 }).toString("hex");
-  return { hash: `scrypt:2:8:1$${salt}$${digest}`, role, email: `${name}@example.com` };
+  const digest = scryptSync(passwordOf(name), salt, 64, { N: 128, r: 8, p: 1 }).toString("hex");
+  return { hash: `scrypt:128:8:1$${salt}$${digest}`, role, email: `${name}@example.com` };
 }
 
 function freePort() {
@@ -91,9 +90,9 @@ async function startPanel(settings) {
       const context = await browser.newContext({ viewport: { width, height }, baseURL: url, ...more });
       const page = await context.newPage();
       page.on("console", (message) => {
-        // Browsers look for /favicon.ico by themselves where a page names no icon.
-        if (message.type() !== "error" || message.location().url.endsWith("/favicon.ico")) return;
-        complaints.push(`${page.url()}: ${message.text()}`);
+        const { url } = message.location();
+        if (message.type() !== "error" || url.endsWith("/favicon.ico")) return;  // asked for unbidden
+        complaints.push(`${page.url()}: ${message.text()} ${url}`);
       });
       page.on("pageerror", (error) => complaints.push(`${page.url()}: ${error.stack}`));
       if (user) {
@@ -113,8 +112,7 @@ async function startPanel(settings) {
 
     // The whole page as a phone and as a desk show it.
     async picture(page, name) {
-      const folder = process.env.ZARN_PICTURES ?? join(tmpdir(), "zarnstorage-pictures");
-      mkdirSync(folder, { recursive: true });
+      const folder = process.env.ZARN_PICTURES;
       const before = page.viewportSize();
       for (const width of [390, 1280]) {
         await page.setViewportSize({ width, height: 900 });

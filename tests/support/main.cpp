@@ -4,6 +4,8 @@
 #include <stdlib.h>
 #include <sys/stat.h>
 
+#include <csignal>
+
 #include "core/constants.h"
 #include "platform/clock.h"
 #include "support/panel.h"
@@ -11,6 +13,7 @@
 int main(int argc, char** argv) {
     ::testing::InitGoogleTest(&argc, argv);
     umask(022);
+    std::signal(SIGPIPE, SIG_IGN);  // as the panel does
     zarn::use_host_time_zone();
     zarn::testing::TempFolder folder;
     for (const auto& [name, place] : {std::pair{"ZARN_STORAGE_ROOT", folder / "storage"},
