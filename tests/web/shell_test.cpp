@@ -102,9 +102,9 @@ TEST_F(Shell, ShowsMessagesAsTextAndOnce) {
 
 TEST_F(Shell, AsksForAMissingEmail) {
     const std::string banner = "Please add an email";
-    EXPECT_FALSE(has((Visit("tim"), web::page("FORGOT")), banner));
-    CONFIG.set("web_users", {{"tim", {{"email", ""}}}});
     const Visit visit("tim");
+    EXPECT_FALSE(has(web::page("FORGOT"), banner));
+    CONFIG.set("web_users", {{"tim", {{"email", ""}}}});
     EXPECT_TRUE(has(web::page("FORGOT"), banner));
     EXPECT_TRUE(has(web::render_error(404), banner));
 }

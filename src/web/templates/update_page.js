@@ -77,7 +77,9 @@
     button.disabled = true;
     button.textContent = text.updating;
     problem.textContent = "";
-    document.getElementById("progress").hidden = false;
+    const progress = document.getElementById("progress");
+    progress.hidden = false;
+    progress.scrollIntoView({ block: "center" });
     try {
       const reply = await fetch("/update/apply", {
         method: "POST", credentials: "same-origin", headers: { "X-CSRF-Token": token },
