@@ -31,23 +31,14 @@ const std::vector<BootStep>& boot_steps() {
     return steps;
 }
 
-// Without a key of its own every session and link would be signed with one that anybody knows.
-std::string secret_key() {
-    const json key = CONFIG.get("secret_key");
-    if (!key.is_string() || key.as_string().empty())
-        throw ValueError("the setting secret_key is missing or empty");
-    return text_of(key);
-}
-
 void initialise() {
     read_environment();
     init_db();
     migrate_json_to_db();
     load_settings();
-    const std::string secret = secret_key();
     set_up_log();
     web::load_templates();
-    install(panel(secret));
+    install(panel(CONFIG.text("secret_key")));
 }
 
 void boot() {

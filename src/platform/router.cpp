@@ -282,9 +282,4 @@ std::string rule_of(const Request& request) {
     return found.by_path ? found.by_path->rule : "";
 }
 
-size_t unbuilt_routes() {
-    const auto unbuilt = [](const Rule& rule) { return !rule.route.handler; };
-    return size_t(std::count_if(table->rules.begin(), table->rules.end(), unbuilt));
-}
-
 }  // namespace zarn

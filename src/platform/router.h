@@ -90,7 +90,4 @@ std::string url_for(const std::string& endpoint, const Values& values = {});
 // secrets.
 std::string rule_of(const Request& request);
 
-// Rules that have no handler yet.
-size_t unbuilt_routes();
-
 }  // namespace zarn

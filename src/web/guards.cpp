@@ -1,8 +1,10 @@
 #include "web/guards.h"
 
+#include "accounts/users.h"
 #include "core/settings.h"
 #include "platform/router.h"
 #include "update/available.h"
+#include "web/terms.h"
 
 namespace zarn::web {
 
@@ -16,6 +18,14 @@ bool is_admin() {
 
 bool session_timeout_enabled() {
     return CONFIG.on("session_timeout_enabled", true);
+}
+
+bool update_gate_deferred() {
+    const std::string user = session().text("user");
+    if (user.empty()) return false;
+    const json_object record = accounts::web_user(user);
+    return truthy(member(record, "must_change_pw")) ||
+           text_of(member(record, "terms_version")) != terms_version();
 }
 
 std::optional<Response> login_required() {

@@ -12,4 +12,7 @@ namespace zarn::web {
 // administrator must install an update, the update page comes instead.
 Response page(const std::string& name, const json_object& values = {}, int status = 200);
 
+// The same without the update's precedence: for error pages.
+Response plain_page(const std::string& name, const json_object& values, int status);
+
 }  // namespace zarn::web

@@ -1,6 +1,6 @@
 // A real browser on the real panel, started on throw-away folders.
 //
-//     panelTest("tenants see their folders", { web_users: { alice: user("alice") } }, async (panel) => {
+//     panelTest("tenants see folders", { web_users: { alice: user("alice") } }, async (panel) => {
 //       const page = await panel.open("/browse/", { user: "alice" });
 //       await panel.picture(page, "browse");
 //     });
@@ -24,8 +24,8 @@ export const passwordOf = (name) => `password of ${name}`;
 // A web-user record as the settings hold it.
 export function user(name, role = "tenant") {
   const salt = "0123456789abcdef";
-  const digest = scryptSync(passwordOf(name), salt, 64, { N: 2, r: 8, p: 1 }).toString("hex");
-  return { hash: `scrypt:2:8:1$${salt}$${digest}`, role, email: `${name}@example.com` };
+  const digest = scryptSync(passwordOf(name), salt, 64, { N: 128, r: 8, p: 1 }).toString("hex");
+  return { hash: `scrypt:128:8:1$${salt}$${digest}`, role, email: `${name}@example.com` };
 }
 
 function freePort() {
@@ -71,7 +71,7 @@ async function startPanel(settings) {
   });
   const said = () => readFileSync(output, "utf8");
   while (!(await fetch(url + "/healthz").then((reply) => reply.ok, () => false))) {
-    assert.equal(child.exitCode, null, "the panel ended while starting:\n" + (child.exitCode && said()));
+    if (child.exitCode !== null) throw new Error("the panel ended while starting:\n" + said());
     await new Promise((done) => setTimeout(done, 10));
   }
 
@@ -84,13 +84,14 @@ async function startPanel(settings) {
   return {
     url, data, storage, complaints, log: said,
 
-    // A window of its own: nobody else's cookies. With `user`, after signing in.
-    async open(path, { user, width = 1280, height = 900 } = {}) {
-      const context = await browser.newContext({ viewport: { width, height }, baseURL: url });
+    // A window of its own: nobody else's cookies. With `user`, after signing in. `more` goes to
+    // newContext: { hasTouch: true }.
+    async open(path, { user, width = 1280, height = 900, ...more } = {}) {
+      const context = await browser.newContext({ viewport: { width, height }, baseURL: url, ...more });
       const page = await context.newPage();
       page.on("console", (message) => {
         const { url } = message.location();
-        if (message.type() !== "error" || url.endsWith("/favicon.ico")) return;  // asked for unbidden
+        if (message.type() !== "error" || url.endsWith("/favicon.ico")) return;  // never linked
         complaints.push(`${page.url()}: ${message.text()} ${url}`);
       });
       page.on("pageerror", (error) => complaints.push(`${page.url()}: ${error.stack}`));

@@ -12,7 +12,7 @@ panelTest("the service worker installs with every asset of the pages", async (pa
   });
   assert.equal(cached.length, 8);
 
-  // Pages find their pictures and letters there, with the panel gone or not.
+  // Pages find their pictures and letters there.
   await page.goto("/healthz");
   const widths = await page.evaluate(async () => {
     const picture = new Image();
@@ -22,5 +22,17 @@ panelTest("the service worker installs with every asset of the pages", async (pa
     return [picture.naturalWidth, font.status];
   });
   assert.deepEqual(widths, [256, "loaded"]);
+
+  // What is asked for later is kept too, unless it failed.
+  const kept = await page.evaluate(async () => {
+    const isKept = async (path) => {
+      await fetch(path);
+      await new Promise((done) => setTimeout(done, 200));
+      return Boolean(await caches.match(path));
+    };
+    return [await isKept("/static/logo.svg"), await isKept("/static/none.svg")];
+  });
+  assert.deepEqual(kept, [true, false]);
+  assert.match(panel.complaints.pop(), /404.*none\.svg/);
   await panel.picture(page, "healthz");
 });

@@ -1,7 +1,6 @@
 #include "platform/log.h"
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -9,6 +8,7 @@
 #include <thread>
 
 #include "platform/errors.h"
+#include "support/panel.h"
 
 namespace zarn {
 namespace {
@@ -25,7 +25,6 @@ class Log : public ::testing::Test {
         open_log({});
         set_logging(true);
         ::testing::internal::GetCapturedStderr();
-        fs::remove_all(folder);
     }
     static std::string text_of_file(const fs::path& path) {
         std::stringstream text;
@@ -33,8 +32,8 @@ class Log : public ::testing::Test {
         return text.str();
     }
 
-    fs::path folder = fs::temp_directory_path() / ("log_test_" + std::to_string(getpid()));
-    bool made = fs::create_directories(folder);
+    testing::TempFolder temp;
+    fs::path folder = temp.path;
     fs::path file = folder / "app.log";
 };
 

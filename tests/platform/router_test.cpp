@@ -134,7 +134,6 @@ TEST_F(Router, FindsTheRuleOfAPath) {
         EXPECT_EQ(response.status, c.status) << c.method << " " << c.target;
         EXPECT_EQ(body(response), c.text) << c.method << " " << c.target;
     }
-    EXPECT_EQ(unbuilt_routes(), 1u);
 }
 
 TEST_F(Router, NamesTheMethodsOfAPath) {

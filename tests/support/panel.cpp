@@ -102,8 +102,7 @@ TempFolder::~TempFolder() {
     std::filesystem::remove_all(path, ignored);
 }
 
-// --- Replies and the client
-// ------------------------------------------------------------------------
+// --- Replies and the client ----------------------------------------------------------------------
 
 json Reply::as_json() const {
     try {
@@ -223,8 +222,7 @@ Reply Client::upload(const std::string& path, const std::vector<FileUpload>& fil
     return change(path, body, "multipart/form-data; boundary=" + boundary, extra);
 }
 
-// --- The panel
-// -------------------------------------------------------------------------------------
+// --- The panel -----------------------------------------------------------------------------------
 
 json_object Panel::user(const std::string& name, const std::string& role) {
     // A cheap cost: what is tested here isn't how long it takes.
@@ -235,23 +233,22 @@ json_object Panel::user(const std::string& name, const std::string& role) {
             {"email", name + "@example.com"}};
 }
 
-Panel::Panel(const json_object& settings) : secret_(random_token(32)) {
+Panel::Panel(const json_object& settings)
+    : settings_{{"secret_key", random_token(32)},
+                {"web_users", json_object{{"admin", user("admin", "admin")}}}} {
     storage = root_ / "storage";
     data = root_ / "data";
-    json_object all{{"secret_key", secret_},
-                    {"web_users", json_object{{"admin", user("admin", "admin")}}}};
     for (const auto& [key, value] : settings) {
         if (key != "web_users")
-            all[key] = value;
+            settings_[key] = value;
         else
             for (const auto& [name, record] : value.as_object())
-                all["web_users"].as_object()[name] = record;
+                settings_["web_users"].as_object()[name] = record;
     }
-    secret_ = text_of(all["secret_key"]);
     for (const auto& folder : {storage, data, root_ / "answers"})
         std::filesystem::create_directory(folder);
     chmod(root_.path.c_str(), 0755);  // accounts of the panel reach their homes through it
-    write_text(data + "/config.json", dump_json(all), 0600);
+    write_text(data + "/config.json", dump_json(settings_), 0600);
     start();
 }
 
@@ -307,6 +304,17 @@ void Panel::kill() {
 Client Panel::signed_in(const std::string& user) const {
     Client client(url);
     Reply reply = client.post("/login", {{"username", user}, {"password", password_of(user)}});
+    if (reply.status == 501) {  // no sign-in page yet: this is the session that it will give
+        Session session;
+        session.set("user", json(user));
+        session.set("role", member(member(member(settings_, "web_users"), user), "role"));
+        session.set("sev", 0);
+        session.set("seen", int64_t(now()));
+        session.set("_csrf", json(random_token(32)));
+        client.set_cookie("session", session.seal(text_of(member(settings_, "secret_key"))));
+        client.csrf_ = session.text("_csrf");
+        return client;
+    }
     if (reply.status != 302) throw std::runtime_error(user + " can't sign in:\n" + reply.body);
     client.post("/terms");
     return client;

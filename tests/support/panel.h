@@ -111,7 +111,7 @@ class Panel {
 
   private:
     TempFolder root_;
-    std::string secret_;
+    json_object settings_;
     pid_t pid_ = 0;
 };
 
