@@ -3,13 +3,18 @@
 #include "routes.h"
 
 #include "media/streaming.h"
+#include "reports/dashboard.h"
 #include "scheduler/switches.h"
 #include "web/csrf.h"
 #include "web/errors.h"
+#include "web/first_steps.h"
 #include "web/guards.h"
+#include "web/hooks.h"
 #include "web/language.h"
+#include "web/password_reset.h"
 #include "web/pwa.h"
 #include "web/security_headers.h"
+#include "web/sign_in.h"
 #include "web/static_files.h"
 
 namespace zarn {
@@ -24,9 +29,9 @@ using web::login_required;
 // clang-format off
 std::vector<Route> routes() {
     return {
-        {"/login", GET | POST, {}, "login"},
-        {"/logout", GET, {}, "logout"},
-        {"/terms", GET | POST, {login_required}, "terms"},
+        {"/login", GET | POST, {}, "login", handler(web::login)},
+        {"/logout", GET, {}, "logout", handler(web::logout)},
+        {"/terms", GET | POST, {login_required}, "terms", handler(web::terms)},
         {"/api/pw/enroll", POST, {}, "pw_enroll"},
         {"/api/pw/meta", GET, {}, "pw_meta"},
         {"/api/pw/vault", GET | PUT, {}, "pw_vault"},
@@ -45,9 +50,9 @@ std::vector<Route> routes() {
         {"/settings/fw/confirm", GET, {login_required}, "fw_confirm_route"},
         {"/net/confirm", GET, {}, "net_confirm_route"},
         {"/healthz", GET, {}, "healthz", handler(web::healthz)},
-        {"/change-password", GET | POST, {login_required}, "change_password"},
+        {"/change-password", GET | POST, {login_required}, "change_password", handler(web::change_password)},
         {"/lang/<code>", GET, {}, "set_lang", handler(web::set_lang)},
-        {"/", GET, {login_required}, "index"},
+        {"/", GET, {login_required}, "index", handler(reports::index)},
         {"/reports", GET, {admin_required}, "reports"},
         {"/reports/pdf", GET, {admin_required}, "reports_pdf"},
         {"/reports/users.csv", GET, {admin_required}, "reports_users_csv"},
@@ -137,8 +142,8 @@ std::vector<Route> routes() {
         {"/tenants/reset", POST, {admin_required, block_if_stale}, "tenant_reset"},
         {"/tenants/sendlink", POST, {admin_required, block_if_stale}, "tenant_sendlink"},
         {"/tenants/delete", POST, {admin_required, block_if_stale}, "tenant_delete"},
-        {"/forgot", GET | POST, {}, "forgot"},
-        {"/reset/<token>", GET | POST, {}, "reset_web"},
+        {"/forgot", GET | POST, {}, "forgot", handler(web::forgot)},
+        {"/reset/<token>", GET | POST, {}, "reset_web", handler(web::reset_web)},
         {"/manifest.webmanifest", GET, {}, "manifest", handler(web::manifest)},
         {"/sw.js", GET, {}, "service_worker", handler(web::service_worker)},
 
@@ -152,7 +157,9 @@ std::vector<Route> routes() {
 App panel(const std::string& session_secret) {
     return {.routes = routes(),
             // In the order in which they run; each may answer in place of all that follows.
-            .before = {web::csrf_protect},
+            .before = {web::csrf_protect, web::track_ip_change, web::enforce_session_epoch,
+                       web::enforce_idle_timeout, web::require_password_change, web::require_terms,
+                       web::require_update},
             .after = web::security_headers,
             .error_page = web::error_page,
             .crash_page = web::crash_page,
