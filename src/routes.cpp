@@ -2,6 +2,8 @@
 // handler answers 501.
 #include "routes.h"
 
+#include "admin/folders.h"
+#include "admin/ftp_accounts.h"
 #include "media/streaming.h"
 #include "reports/dashboard.h"
 #include "scheduler/switches.h"
@@ -56,14 +58,14 @@ std::vector<Route> routes() {
         {"/reports", GET, {admin_required}, "reports"},
         {"/reports/pdf", GET, {admin_required}, "reports_pdf"},
         {"/reports/users.csv", GET, {admin_required}, "reports_users_csv"},
-        {"/users/add", POST, {login_required}, "add_user"},
-        {"/users/delete", POST, {login_required}, "del_user"},
-        {"/users/reset", POST, {login_required}, "reset_pw"},
-        {"/users/edit", GET | POST, {login_required}, "edit_user"},
-        {"/folders/create", POST, {login_required}, "make_folder"},
-        {"/move", POST, {login_required}, "move_files"},
-        {"/folders/rename", POST, {login_required}, "rename_folder"},
-        {"/folders/move", POST, {login_required}, "move_folder"},
+        {"/users/add", POST, {login_required}, "add_user", handler(admin::add_user)},
+        {"/users/delete", POST, {login_required}, "del_user", handler(admin::del_user)},
+        {"/users/reset", POST, {login_required}, "reset_pw", handler(admin::reset_pw)},
+        {"/users/edit", GET | POST, {login_required}, "edit_user", handler(admin::edit_user)},
+        {"/folders/create", POST, {login_required}, "make_folder", handler(admin::make_folder)},
+        {"/move", POST, {login_required}, "move_files", handler(admin::move_files)},
+        {"/folders/rename", POST, {login_required}, "rename_folder", handler(admin::rename_folder)},
+        {"/folders/move", POST, {login_required}, "move_folder", handler(admin::move_folder)},
         {"/logs", GET, {login_required}, "logs_page"},
         {"/logs/purge", POST, {login_required, block_if_stale}, "logs_purge"},
         {"/browse/", GET, {login_required}, "browse"},
