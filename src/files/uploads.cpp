@@ -1,0 +1,142 @@
+#include "files/uploads.h"
+
+#include <sys/stat.h>
+
+#include "accounts/groups.h"
+#include "accounts/quota.h"
+#include "core/constants.h"
+#include "files/paths.h"
+#include "files/store.h"
+#include "platform/text.h"
+#include "web/language.h"
+#include "web/paths.h"
+
+namespace zarn::files {
+namespace {
+
+// What the answer says. A warning is a success that people should read.
+struct Outcome {
+    bool ok;
+    std::string text;
+    int status = 0;  // 0: 200 or 400
+    bool warning = false;
+};
+
+// Where a file goes. In the query it can be judged before the body, which may be gigabytes, is
+// read.
+struct Target {
+    bool in_query = request().query.has("base");
+    std::string base, relative_path;
+    bool wants_json = false;
+
+    Target() {
+        const Values& fields = in_query ? request().query : request().form();
+        relative_path = trim(fields.get("relpath"));
+        wants_json = !fields.get("xhr").empty();
+        try {
+            base = detok(trim(fields.get("base")));
+        } catch (const ValueError&) {
+            // The user's top folder.
+        }
+    }
+};
+
+Response answer(const Target& target, const Outcome& outcome) {
+    if (target.wants_json)
+        return json_response({{"ok", outcome.ok}, {"msg", outcome.text}}, outcome.status
+                                                                              ? outcome.status
+                                                                          : outcome.ok ? 200
+                                                                                       : 400);
+    flash(replace_all(outcome.text, "&mdash;", "—"), outcome.ok && !outcome.warning ? "ok" : "err");
+    return redirect(browse_href(target.base));
+}
+
+Outcome over_quota(int status = 0) {
+    return {false, web::t("quota_exceeded"), status};
+}
+
+Outcome told(const Stored& stored) {
+    if (stored.account.empty())
+        return {
+            .ok = true,
+            .text = format("Uploaded '%s'. Note: this folder isn't tied to an FTP account, so no "
+                           "FTP owner was set.",
+                           stored.name),
+            .warning = true};
+    if (!stored.owner_error.empty())
+        return {false, format("Uploaded '%s', but setting owner failed: %s", stored.name,
+                              stored.owner_error)};
+    return {true, format("Uploaded '%s' &mdash; owned by FTP account '%s'.", stored.name,
+                         stored.account)};
+}
+
+Outcome receive(const Target& target) {
+    FilePart* part = request().file("file");
+    if (!part || part->filename.empty()) return {false, "No file selected."};
+
+    std::string base;
+    try {
+        base = web::safe_subpath(target.base);
+    } catch (const ValueError&) {
+        return {false, "Invalid target folder."};
+    }
+    if (!is_folder(base)) return {false, "Target folder does not exist."};
+
+    std::vector<std::string> folders = clean_parts(target.relative_path);
+    std::string name = folders.empty() ? secure_filename(part->filename) : folders.back();
+    if (!folders.empty()) folders.pop_back();
+    std::string folder = base;
+    if (!folders.empty()) {
+        if (base == STORAGE_ROOT && DS_RE.matches(folders[0]))
+            return {false, "That name is reserved for storage datastores."};
+        folder = real_path(join_path(base, join(folders, "/")));
+        if (!is_within(folder, base)) fail(400);
+        try {
+            make_owned_folders(accounts::Owners(), base, folders);
+        } catch (const OsError& error) {
+            return {false, format("Could not create folder: %s", error)};
+        }
+    }
+    if (name.empty()) return {false, "Invalid file name."};
+    if (!stays_in(folder, name)) fail(400);
+
+    const auto stored = store(
+        std::move(part->spool),
+        {.folder = folder, .name = name, .user = session().text("user"), .owner_folder = base});
+    return stored ? told(*stored) : over_quota();
+}
+
+}  // namespace
+
+Response upload() {
+    const Target target;
+    const uint64_t declared = request().content_length();
+    if (target.in_query && declared && accounts::quota_would_exceed(declared))
+        return answer(target, over_quota(413));
+    return answer(target, receive(target));
+}
+
+std::vector<std::string> clean_parts(const std::string& relative_path) {
+    std::vector<std::string> parts;
+    for (const std::string& part : split(replace_all(relative_path, "\\", "/"), "/"))
+        if (std::string name = secure_filename(part); !name.empty()) parts.push_back(name);
+    return parts;
+}
+
+void make_owned_folders(const accounts::Owners& owners, const std::string& base,
+                        const std::vector<std::string>& names) {
+    const bool owned = !owners.owning_account(base).empty();
+    const Ownership owner = accounts::ownership_for(owners, base, 0750);
+    std::string folder = base;
+    for (const std::string& name : names) {
+        folder = join_path(folder, name);
+        if (is_folder(folder)) continue;
+        if (::mkdir(c_path(folder), 0777) == 0) {
+            if (owned) accounts::give_to(folder, owner);
+        } else if (!is_folder(folder)) {  // else another upload was quicker
+            throw_errno(folder);
+        }
+    }
+}
+
+}  // namespace zarn::files
