@@ -70,6 +70,32 @@ Outcome told(const Stored& stored) {
                          stored.account)};
 }
 
+// "photos/2024/a b.jpg", as a browser names a file of a dropped folder, in parts. What climbs is
+// left out.
+std::vector<std::string> parts_of(const std::string& relative_path) {
+    std::vector<std::string> parts = split(replace_all(relative_path, "\\", "/"), "/");
+    std::erase_if(parts,
+                  [](const auto& part) { return part.empty() || part == "." || part == ".."; });
+    return parts;
+}
+
+// Makes the missing ones of a chain of folders, each inside the one before, and gives them to the
+// FTP account that owns `base`.
+void make_owned_folders(const std::string& base, const std::vector<std::string>& names) {
+    std::string folder = base;
+    for (const std::string& name : names) {
+        folder = join_path(folder, name);
+        if (is_folder(folder)) continue;
+        if (::mkdir(c_path(folder), 0777) != 0) {
+            if (is_folder(folder)) continue;  // another upload was quicker
+            throw_errno(folder);
+        }
+        const accounts::Owners owners;
+        if (!owners.owning_account(base).empty())
+            accounts::give_to(folder, accounts::ownership_for(owners, base, 0750));
+    }
+}
+
 Outcome receive(const Target& target) {
     FilePart* part = request().file("file");
     if (!part || part->filename.empty()) return {false, "No file selected."};
@@ -82,22 +108,23 @@ Outcome receive(const Target& target) {
     }
     if (!is_folder(base)) return {false, "Target folder does not exist."};
 
-    std::vector<std::string> folders = clean_parts(target.relative_path);
-    std::string name = folders.empty() ? secure_filename(part->filename) : folders.back();
-    if (!folders.empty()) folders.pop_back();
-    std::string folder = base;
-    if (!folders.empty()) {
-        if (base == STORAGE_ROOT && DS_RE.matches(folders[0]))
-            return {false, "That name is reserved for storage datastores."};
-        folder = real_path(join_path(base, join(folders, "/")));
-        if (!is_within(folder, base)) fail(400);
-        try {
-            make_owned_folders(accounts::Owners(), base, folders);
-        } catch (const OsError& error) {
-            return {false, format("Could not create folder: %s", error)};
-        }
-    }
+    std::vector<std::string> parts = parts_of(target.relative_path);
+    const std::string name = secure_filename(parts.empty() ? part->filename : parts.back());
+    if (!parts.empty()) parts.pop_back();
+    std::vector<std::string> folders;
+    for (const std::string& each : parts)
+        if (std::string clean = secure_filename(each); !clean.empty()) folders.push_back(clean);
+
+    if (!folders.empty() && base == STORAGE_ROOT && DS_RE.matches(folders[0]))
+        return {false, "That name is reserved for storage datastores."};
+    const std::string folder = real_path(join_path(base, join(folders, "/")));
+    if (!is_within(folder, base)) fail(400);
     if (name.empty()) return {false, "Invalid file name."};
+    try {
+        make_owned_folders(base, folders);
+    } catch (const OsError& error) {
+        return {false, format("Could not create folder: %s", error)};
+    }
     if (!stays_in(folder, name)) fail(400);
 
     const auto stored = store(
@@ -114,29 +141,6 @@ Response upload() {
     if (target.in_query && declared && accounts::quota_would_exceed(declared))
         return answer(target, over_quota(413));
     return answer(target, receive(target));
-}
-
-std::vector<std::string> clean_parts(const std::string& relative_path) {
-    std::vector<std::string> parts;
-    for (const std::string& part : split(replace_all(relative_path, "\\", "/"), "/"))
-        if (std::string name = secure_filename(part); !name.empty()) parts.push_back(name);
-    return parts;
-}
-
-void make_owned_folders(const accounts::Owners& owners, const std::string& base,
-                        const std::vector<std::string>& names) {
-    const bool owned = !owners.owning_account(base).empty();
-    const Ownership owner = accounts::ownership_for(owners, base, 0750);
-    std::string folder = base;
-    for (const std::string& name : names) {
-        folder = join_path(folder, name);
-        if (is_folder(folder)) continue;
-        if (::mkdir(c_path(folder), 0777) == 0) {
-            if (owned) accounts::give_to(folder, owner);
-        } else if (!is_folder(folder)) {  // else another upload was quicker
-            throw_errno(folder);
-        }
-    }
 }
 
 }  // namespace zarn::files
