@@ -99,7 +99,7 @@ std::optional<json> open_signed(std::string_view secret, std::string_view purpos
     // Ours from here on, so it has the form that sign_value gives it.
     size_t dot = text.find('.');
     int64_t age = int64_t(now()) - parse_int(text.substr(dot + 1)).value();
-    if (age < 0 || age > max_age) return {};
+    if (age > max_age) return {};  // a date ahead of now: the clock was set back since
     return parse_json(unbase64url(text.substr(0, dot)).value());
 }
 

@@ -1,6 +1,6 @@
 // A real browser on the real panel, started on throw-away folders.
 //
-//     panelTest("tenants see their folders", { web_users: { alice: user("alice") } }, async (panel) => {
+//     panelTest("tenants see folders", { web_users: { alice: user("alice") } }, async (panel) => {
 //       const page = await panel.open("/browse/", { user: "alice" });
 //       await panel.picture(page, "browse");
 //     });
@@ -71,7 +71,7 @@ async function startPanel(settings) {
   });
   const said = () => readFileSync(output, "utf8");
   while (!(await fetch(url + "/healthz").then((reply) => reply.ok, () => false))) {
-    assert.equal(child.exitCode, null, "the panel ended while starting:\n" + (child.exitCode && said()));
+    if (child.exitCode !== null) throw new Error("the panel ended while starting:\n" + said());
     await new Promise((done) => setTimeout(done, 10));
   }
 
@@ -91,7 +91,7 @@ async function startPanel(settings) {
       const page = await context.newPage();
       page.on("console", (message) => {
         const { url } = message.location();
-        if (message.type() !== "error" || url.endsWith("/favicon.ico")) return;  // asked for unbidden
+        if (message.type() !== "error" || url.endsWith("/favicon.ico")) return;  // never linked
         complaints.push(`${page.url()}: ${message.text()} ${url}`);
       });
       page.on("pageerror", (error) => complaints.push(`${page.url()}: ${error.stack}`));

@@ -12,7 +12,7 @@ panelTest("the service worker installs with every asset of the pages", async (pa
   });
   assert.equal(cached.length, 8);
 
-  // Pages find their pictures and letters there, with the panel gone or not.
+  // Pages find their pictures and letters there.
   await page.goto("/healthz");
   const widths = await page.evaluate(async () => {
     const picture = new Image();
