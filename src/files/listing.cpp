@@ -128,7 +128,8 @@ class Rows {
     json row(const Item& item) const {
         const std::string path = join_path(folder_, item.name);
         const std::string relative = join_path(below_, item.name);
-        const auto status = lstat_of(path).value_or(struct stat{});
+        struct stat status {};
+        if (const auto found = lstat_of(path)) status = *found;
         const std::string_view kind = item.is_dir ? "dir" : media::file_kind(item.name);
         const bool datastore = item.is_dir && folder_ == STORAGE_ROOT && DS_RE.matches(item.name);
         const bool locked =

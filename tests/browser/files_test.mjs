@@ -57,7 +57,7 @@ panelTest("a folder is dropped, shared and fetched by somebody else", settings, 
 
   await page.goto("/browse/in/photos/2026");
   await page.locator("tr", { hasText: "17.txt" }).locator(".a-link").click();
-  const link = await page.locator("#dlbox input").inputValue();
+  const link = await page.locator("#dlbox.show input").inputValue();
   await panel.picture(page, "files-link");
   const reply = await fetch(link);
   assert.equal(await reply.text(), "text 17");
