@@ -217,7 +217,7 @@ std::optional<std::string> fill_rule(const Rule& rule, std::vector<Headers::Fiel
         const auto named = [&](const Headers::Field& value) { return value.first == part.text; };
         const auto value = std::find_if(values.begin(), values.end(), named);
         if (value == values.end()) return {};
-        path += percent_encode(value->second, part.kind == Part::rest ? "/" : "");
+        path += percent_encode(value->second, part.kind == Part::rest ? "/=" : "=");
         values.erase(value);
     }
     return path;

@@ -116,7 +116,7 @@ async function startPanel(settings) {
       const before = page.viewportSize();
       for (const width of [390, 1280]) {
         await page.setViewportSize({ width, height: 900 });
-        await page.screenshot({ path: join(folder, `${name}-${width}.png`), fullPage: true });
+        await page.screenshot({ path: join(folder, `${name}-${width}.png`), fullPage: true, animations: "disabled" });
       }
       await page.setViewportSize(before);
     },

@@ -23,7 +23,11 @@
       return { row, blank: ["", "—", "-"].includes(text), key: keyOf(text) };
     });
     keyed.sort((a, b) => a.blank - b.blank || (a.blank ? 0 : direction * compare(a.key, b.key)));
+    // Thousands of rows move at once while they are out of the page, but take seconds inside it.
+    const table = parent.parentNode, next = parent.nextSibling;
+    parent.remove();
     parent.append(...keyed.map(({ row }) => row));
+    table.insertBefore(parent, next);
   };
 
   const wire = (table) => {
