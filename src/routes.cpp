@@ -4,6 +4,11 @@
 
 #include "admin/folders.h"
 #include "admin/ftp_accounts.h"
+#include "files/browse.h"
+#include "files/deletes.h"
+#include "files/download_links.h"
+#include "files/uploads.h"
+#include "media/serve.h"
 #include "media/streaming.h"
 #include "reports/dashboard.h"
 #include "scheduler/switches.h"
@@ -68,12 +73,12 @@ std::vector<Route> routes() {
         {"/folders/move", POST, {login_required}, "move_folder", handler(admin::move_folder)},
         {"/logs", GET, {login_required}, "logs_page"},
         {"/logs/purge", POST, {login_required, block_if_stale}, "logs_purge"},
-        {"/browse/", GET, {login_required}, "browse"},
-        {"/browse/<path:subpath>", GET, {login_required}, "browse"},
-        {"/download/", GET, {login_required}, "download"},
-        {"/download/<path:subpath>", GET, {login_required}, "download"},
-        {"/link", POST, {login_required}, "make_link"},
-        {"/dl/<token>", GET, {}, "dl"},
+        {"/browse/", GET, {login_required}, "browse", handler(files::browse)},
+        {"/browse/<path:subpath>", GET, {login_required}, "browse", handler(files::browse)},
+        {"/download/", GET, {login_required}, "download", handler(files::download)},
+        {"/download/<path:subpath>", GET, {login_required}, "download", handler(files::download)},
+        {"/link", POST, {login_required}, "make_link", handler(files::make_link)},
+        {"/dl/<token>", GET, {}, "dl", handler(files::dl)},
         {"/uplink", POST, {login_required}, "uplink_create"},
         {"/uplink/revoke", POST, {login_required}, "uplink_revoke"},
         {"/uplink/setpass", POST, {login_required}, "uplink_setpass"},
@@ -104,10 +109,10 @@ std::vector<Route> routes() {
         {"/scheduler/state/<jid>", GET, {login_required, scheduler_gate}, "scheduler_state"},
         {"/scheduler/runs/<jid>", GET, {login_required, scheduler_gate}, "scheduler_runs"},
         {"/scheduler/log/<int:rid>", GET, {login_required, scheduler_gate}, "scheduler_log"},
-        {"/subtitle/<token>", GET, {}, "subtitle"},
+        {"/subtitle/<token>", GET, {}, "subtitle", handler(media::subtitle)},
         {"/cast/receiver", GET, {}, "cast_receiver"},
-        {"/media/<token>", GET, {}, "media"},
-        {"/preview/<token>", GET, {login_required}, "preview"},
+        {"/media/<token>", GET, {}, "media", handler(media::media)},
+        {"/preview/<token>", GET, {login_required}, "preview", handler(media::preview)},
         {"/cast/app-id", GET, {login_required}, "cast_app_id_json"},
         {"/cast/mint", POST, {login_required}, "cast_mint"},
         {"/cast/beat", POST, {}, "cast_beat"},
@@ -115,7 +120,7 @@ std::vector<Route> routes() {
         {"/cast/stop", POST, {login_required}, "cast_stop"},
         {"/cast/reset", POST, {login_required}, "cast_reset"},
         {"/cast/log", GET, {login_required}, "cast_log"},
-        {"/upload", POST, {login_required}, "upload"},
+        {"/upload", POST, {login_required}, "upload", handler(files::upload)},
         {"/upload_url", POST, {login_required}, "upload_url"},
         {"/help", GET, {login_required}, "help_page"},
         {"/help.pdf", GET, {login_required}, "help_pdf"},
@@ -129,9 +134,9 @@ std::vector<Route> routes() {
         {"/vault/upload_url", POST, {login_required}, "vault_upload_url"},
         {"/vault/dl/<bid>", GET, {login_required}, "vault_download"},
         {"/vault/delete/<bid>", POST, {login_required}, "vault_delete"},
-        {"/files/delete", POST, {login_required}, "del_file"},
-        {"/files/delete-selected", POST, {login_required}, "del_selected"},
-        {"/folders/delete", POST, {login_required}, "del_folder"},
+        {"/files/delete", POST, {login_required}, "del_file", handler(files::del_file)},
+        {"/files/delete-selected", POST, {login_required}, "del_selected", handler(files::del_selected)},
+        {"/folders/delete", POST, {login_required}, "del_folder", handler(files::del_folder)},
         {"/disks", GET, {login_required, block_if_stale}, "disks"},
         {"/disks/rescan", POST, {login_required, block_if_stale}, "disks_rescan"},
         {"/disks/add", POST, {login_required, block_if_stale}, "disks_add"},
