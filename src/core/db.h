@@ -5,9 +5,9 @@
 //         return d.all("SELECT name FROM jobs ORDER BY name");
 //     });
 //
-// Every unit has a connection of its own. A transaction begins before its first change, commits when
-// the block returns and rolls back when it throws. A block that must not be overtaken between reading
-// and writing starts with d.run("BEGIN IMMEDIATE").
+// Every unit has a connection of its own. A transaction begins before its first change, commits
+// when the block returns and rolls back when it throws. A block that must not be overtaken between
+// reading and writing starts with d.run("BEGIN IMMEDIATE").
 #pragma once
 
 #include <cstdint>
@@ -25,6 +25,7 @@
 #include "platform/json.h"
 
 struct sqlite3;
+struct sqlite3_stmt;
 
 namespace zarn {
 
@@ -39,11 +40,11 @@ class SqlValue {
     SqlValue(const char* text) : value_(std::string(text)) {}
     SqlValue(std::string text) : value_(std::move(text)) {}
     SqlValue(std::string_view text) : value_(std::string(text)) {}
+    SqlValue(const boost::json::string& text) : value_(std::string(std::string_view(text))) {}
     SqlValue(Blob blob) : value_(std::move(blob)) {}
     SqlValue(double number) : value_(number) {}
     template <class T>
-        requires std::is_integral_v<T>
-    SqlValue(T number) : value_(int64_t(number)) {}
+    requires std::is_integral_v<T> SqlValue(T number) : value_(int64_t(number)) {}
     template <class T>
     SqlValue(const std::optional<T>& value) {
         if (value) *this = SqlValue(*value);
@@ -90,7 +91,8 @@ class Db {
     template <class... Values>
     std::vector<Row> all(std::string_view sql, const Values&... values) {
         std::vector<Row> rows;
-        execute(sql, {SqlValue(values)...}, [&](Row row) { return rows.push_back(std::move(row)), true; });
+        execute(sql, {SqlValue(values)...},
+                [&](Row row) { return rows.push_back(std::move(row)), true; });
         return rows;
     }
     template <class... Values>
@@ -99,6 +101,8 @@ class Db {
         execute(sql, {SqlValue(values)...}, [&](Row row) { return first = std::move(row), false; });
         return first;
     }
+    // The same with ":name" parameters, each taking the member of that name.
+    int64_t run_named(std::string_view sql, const json_object& values);
     void script(const std::string& sql);  // many statements, each taking effect on its own
     int64_t last_id() const;
     void commit();
@@ -107,7 +111,12 @@ class Db {
   private:
     int64_t execute(std::string_view sql, const std::vector<SqlValue>& values,
                     const std::function<bool(Row)>& on_row);
+    sqlite3_stmt* prepare(std::string_view sql);
+    void execute_script(const char* sql);
+
     sqlite3* handle_ = nullptr;
+    sqlite3_stmt* statement_ = nullptr;  // the last one: loops repeat it
+    std::string statement_sql_;
 };
 
 template <class Work>

@@ -9,8 +9,8 @@
 
 namespace zarn {
 
-std::string fmt_ts(const json& ts);   // "2026-12-22 10:00", local; "—" for what is no time
-std::string human(double bytes);      // "512 B", "1.5 KB": base 1024
+std::string fmt_ts(const json& ts);       // "2026-12-22 10:00", local; "—" for what is no time
+std::string human(double bytes);          // "512 B", "1.5 KB": base 1024
 std::string disp(std::string_view path);  // a name of raw bytes as text that can be shown
 
 }  // namespace zarn

@@ -19,8 +19,12 @@ std::mutex zone_lock;
 
 }  // namespace
 
-double now() { return read_clock(CLOCK_REALTIME); }
-double steady_now() { return read_clock(CLOCK_MONOTONIC); }
+double now() {
+    return read_clock(CLOCK_REALTIME);
+}
+double steady_now() {
+    return read_clock(CLOCK_MONOTONIC);
+}
 
 void use_host_time_zone() {
     unsetenv("TZ");
@@ -33,7 +37,8 @@ std::optional<std::string> local_time(double ts, const char* pattern) {
     tzset();  // with no TZ set, this looks whether /etc/localtime has changed
     time_t seconds = time_t(std::floor(ts));
     tm parts{};
-    if (!localtime_r(&seconds, &parts) || parts.tm_year > 9999 - 1900 || parts.tm_year < 1 - 1900) return {};
+    if (!localtime_r(&seconds, &parts) || parts.tm_year > 9999 - 1900 || parts.tm_year < 1 - 1900)
+        return {};
     char text[200];
     return std::string(text, strftime(text, sizeof text, pattern, &parts));
 }
@@ -48,7 +53,8 @@ std::string http_date(double ts) {
 
 std::optional<double> parse_http_date(std::string_view text) {
     tm parts{};
-    const char* end = strptime(std::string(text).c_str(), "%a, %d %b %Y %H:%M:%S GMT", &parts);
+    std::string whole(text);
+    const char* end = strptime(whole.c_str(), "%a, %d %b %Y %H:%M:%S GMT", &parts);
     if (!end || *end) return {};
     return double(timegm(&parts));
 }

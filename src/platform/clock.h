@@ -9,8 +9,8 @@ namespace zarn {
 double now();
 double steady_now();  // for measuring spans: never jumps
 
-// strftime in the host's time zone, which may change while the program runs; nothing for a time that
-// the calendar can't express. `use_host_time_zone` comes first in main, before any thread.
+// strftime in the host's time zone, which may change while the program runs; nothing for a time
+// that the calendar can't express. `use_host_time_zone` comes first in main, before any thread.
 void use_host_time_zone();
 std::optional<std::string> local_time(double ts, const char* pattern);
 std::string http_date(double ts);  // "Tue, 22 Dec 2026 10:00:00 GMT"

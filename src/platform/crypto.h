@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -12,25 +13,43 @@ namespace zarn {
 
 std::string random_bytes(size_t count);
 std::string random_token(size_t bytes);  // URL-safe Base64 of that many random bytes
-uint32_t random_below(uint32_t limit);   // evenly distributed
+uint32_t random_below(uint32_t limit);   // evenly distributed; the limit is at least 1
 bool same_secret(std::string_view a, std::string_view b);  // in constant time
-void wipe(std::string& secret);          // overwrites, then empties
+void wipe(std::string& secret);                            // overwrites, then empties
 
+// Digests are raw bytes; hex() makes them readable.
 std::string sha1(std::string_view data);
 std::string sha256(std::string_view data);
-std::string hmac_sha256(std::string_view key, std::string_view data);
 std::string hmac_sha1(std::string_view key, std::string_view data);
+std::string hmac_sha256(std::string_view key, std::string_view data);
+
+// SHA-256 of what arrives piece by piece.
+class Sha256 {
+  public:
+    Sha256();
+    ~Sha256();
+    void add(std::string_view piece);
+    std::string finish();  // once, at the end
+
+  private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
 
 struct ScryptCost {
     uint64_t n = 32768;
     uint64_t r = 8;
     uint64_t p = 1;
+    uint64_t max_memory = 0;  // bytes; 0 stands for 132 * n * r * p
 };
-// Takes 128 * n * r bytes of memory while it runs. Throws ValueError for costs that OpenSSL refuses.
+// Takes about 128 * n * r bytes of memory while it runs. ValueError for costs that are out of range
+// or need more than `max_memory`.
 std::string scrypt(std::string_view password, std::string_view salt, const ScryptCost& cost,
                    size_t length);
+// `hash_name` is any that OpenSSL knows, such as "sha256"; ValueError for others and for no rounds.
+// Without a length the key is as long as the hash.
 std::string pbkdf2(std::string_view hash_name, std::string_view password, std::string_view salt,
-                   uint32_t rounds, size_t length);
+                   uint32_t rounds, size_t length = 0);
 
 // AES-256-GCM; the sealed text ends with its 16-byte tag. Opening gives nothing unless key, nonce,
 // associated data and text are all right.
@@ -44,7 +63,8 @@ bool ed25519_verify(std::string_view public_key, std::string_view message,
 
 // --- Tokens that leave the house and come back ---
 
-// Fernet: encrypted, dated, tamper-proof text, safe in URLs. `key` is 32 bytes.
+// Fernet: encrypted, dated, tamper-proof text, safe in URLs. `key` is 32 bytes. How old a token may
+// be is the reader's to judge.
 std::string fernet_seal(std::string_view key, std::string_view text);
 struct FernetText {
     std::string text;

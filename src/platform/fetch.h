@@ -13,15 +13,19 @@ struct FetchOptions {
     std::string method = "GET";
     Headers headers;
     std::string body;
-    double timeout = 25;                // seconds without a byte, connecting included
-    uint64_t max_bytes = 16 << 20;      // more is a ValueError "too large"
-    int redirects = 10;
-    // Refuses private, loopback, link-local, reserved and other inner addresses: for URLs that
-    // somebody typed. Judged at the very address that is connected to, on every redirect.
+    double timeout = 25;  // seconds without a byte, connecting included
+    // A longer body is a ValueError "too large". Without a value 16 MiB, or no limit with
+    // `on_body`.
+    std::optional<uint64_t> max_bytes;
+    int redirects = 10;  // 0 makes a redirect a result like any other
+    // Refuses hosts with a private, loopback, link-local, reserved or other inner address: for URLs
+    // that somebody typed. Judged at the very address that is connected to, on every redirect. Uses
+    // no proxy.
     bool public_only = false;
-    // Takes the body as it arrives instead of `FetchResult::body`; false ends the transfer.
+    // Takes the body as it arrives instead of `FetchResult::body`; false ends the transfer, which
+    // is no error. What these two throw reaches the caller of fetch().
     std::function<bool(std::string_view piece)> on_body;
-    // Sees status and headers before the body; false ends the transfer.
+    // Sees status and headers of the last answer before its body; false ends the transfer.
     std::function<bool(int status, const Headers& headers)> on_headers;
 };
 
@@ -36,12 +40,17 @@ struct BlockedAddress : ValueError {
     using ValueError::ValueError;
 };
 
-// An answer of any status is a result. No answer is a ValueError with the reason; a time-out a
-// TimeoutError; an address that `public_only` refuses a BlockedAddress.
+// Only http and https. A whole answer of any status is a result. No answer, or one that breaks off,
+// is a ValueError with the reason; a time-out a TimeoutError; an address that `public_only` refuses
+// a BlockedAddress.
 FetchResult fetch(const std::string& url, const FetchOptions& options = {});
 
-// Loopback, private, link-local, shared, reserved, multicast, unspecified; an IPv4-mapped IPv6
-// address counts as its IPv4 form.
+// Loopback, private, link-local, shared, reserved, multicast, unspecified, or no address at all. An
+// IPv4-mapped IPv6 address counts as its IPv4 form.
 bool is_inner_address(const std::string& address);
+
+// True when the name resolves, and to no inner address: what `public_only` will accept, asked ahead
+// to refuse early.
+bool is_public_host(const std::string& host);
 
 }  // namespace zarn

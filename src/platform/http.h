@@ -80,18 +80,21 @@ class Session {
     bool permanent = false;  // outlives the browser's session: 30 days
 
     const json_object& values() const { return values_; }
-    bool changed() const { return changed_; }
+    bool changed() const { return changed_ || permanent != was_permanent_; }
 
     // Messages for the next page that is rendered; taking them empties the list.
     void flash(const std::string& text, const std::string& category = "ok");
     std::vector<std::pair<std::string, std::string>> take_flashes();  // category, text
 
+    // The cookie's value. Opening a forged, foreign or 30 days old one gives an empty session; sealing
+    // cuts flashes short where the cookie would pass the 4096 bytes that browsers keep.
     static Session open(std::string_view cookie, std::string_view secret);
     std::string seal(std::string_view secret) const;
 
   private:
     json_object values_;
     bool changed_ = false;
+    bool was_permanent_ = false;
 };
 
 // What the server, or a test, knows about a request before anybody reads its body.
@@ -106,7 +109,8 @@ struct RequestHead {
 
 class Request {
   public:
-    // Reads the next bytes of the body into a buffer; 0 at its end.
+    // Reads the next bytes of the body into a buffer; 0 at its end. Throws HttpError 400 when the body
+    // ends too early and 408 when the client falls silent.
     using BodyReader = std::function<size_t(char* buffer, size_t size)>;
     explicit Request(RequestHead head, BodyReader body = {});
 
@@ -136,7 +140,8 @@ class Request {
     const std::string& text(size_t most = 16 << 20);  // 413 beyond `most`
     json body_json(size_t most = 16 << 20);           // whatever the content type; null if not JSON
     // Hands the bytes of each file part to a sink of the caller's as they arrive. The part's spool
-    // stays empty. Text fields before and between the parts are in form() by then.
+    // stays empty. Text fields that came before it are in form() by then; without a sink its bytes
+    // are passed over.
     void receive(const std::function<std::unique_ptr<PartSink>(const FilePart&)>& open);
 
   private:
@@ -144,6 +149,7 @@ class Request {
     void read_multipart(const std::function<std::unique_ptr<PartSink>(const FilePart&)>& open);
     BodyReader body_;
     bool body_taken_ = false;
+    bool form_read_ = false;
     Values form_;
     std::vector<FilePart> files_;
     std::string text_;
@@ -174,7 +180,7 @@ struct FileSlice {
     uint64_t offset = 0;
     uint64_t length = 0;
 };
-// Writes one piece to the client; false once the client has gone.
+// Writes one piece to the client; false once the client has gone. An empty piece only asks.
 using Writer = std::function<bool(std::string_view piece)>;
 struct Stream {
     std::function<void(const Writer& write)> produce;
@@ -216,7 +222,8 @@ struct SendOptions {
 };
 Response send_file(const std::string& path, const SendOptions& options = {});
 Response send_file(Fd file, const SendOptions& options);
-std::string guess_type(std::string_view filename);  // "" when unknown
+std::string guess_type(std::string_view filename);     // "" when unknown
+std::string usual_extension(std::string_view media_type);  // ".jpg" of "image/jpeg"; "" when unknown
 
 // Ends the request with an error page. The headers go out with it.
 struct HttpError : std::runtime_error {

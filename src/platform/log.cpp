@@ -5,6 +5,8 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <cerrno>
+#include <cstdlib>
 #include <mutex>
 
 #include "platform/clock.h"
@@ -17,7 +19,6 @@ struct Log {
     std::mutex lock;
     LogSetup setup;
     Fd file;
-    uint64_t size = 0;
 };
 
 // Never destroyed: background threads log until the process is gone.
@@ -29,8 +30,6 @@ std::atomic<bool> enabled = true;
 
 void open_file(Log& log) {
     log.file = Fd(::open(log.setup.file.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0644));
-    struct stat status{};
-    log.size = log.file && fstat(log.file.get(), &status) == 0 ? uint64_t(status.st_size) : 0;
 }
 
 void rotate(Log& log) {
@@ -43,8 +42,23 @@ const char* level_name(LogLevel level) {
     return level == LogLevel::info ? "INFO" : level == LogLevel::warning ? "WARNING" : "ERROR";
 }
 
+// Whatever a reader of the log, a terminal included, could take for the end of a line or a command.
 std::string one_line(std::string_view text) {
-    return replace_all(replace_all(text, "\r", "\\r"), "\n", "\\n");
+    std::string line;
+    for (size_t i = 0; i < text.size();) {
+        uint32_t c = decode_utf8(text, i);
+        if (c == '\n')
+            line += "\\n";
+        else if (c == '\r')
+            line += "\\r";
+        else if (c != '\t' && (c < 0x20 || (c >= 0x7f && c < 0xa0)))
+            line += format("\\x%02x", c);
+        else if (c == 0x2028 || c == 0x2029)
+            line += format("\\u%04x", c);
+        else
+            append_utf8(line, c);
+    }
+    return line;
 }
 
 bool write_line(int fd, std::string_view line) {
@@ -64,27 +78,33 @@ void open_log(const LogSetup& setup) {
     std::lock_guard lock(log.lock);
     log.setup = setup;
     if (!setup.file.empty()) open_file(log);
+    if (!log.file) log.setup.file.clear();
 }
 
-void set_logging(bool on) { enabled = on; }
-bool logging_on() { return enabled; }
+void set_logging(bool on) {
+    enabled = on;
+}
+bool logging_on() {
+    return enabled;
+}
 
 void write_log(LogLevel level, const std::string& message, const std::string& detail) {
     if (!enabled) return;
     double time = now();
     Log& log = the_log();
     std::string line = local_time(time, "%Y-%m-%d %H:%M:%S").value_or("") +
-                       format(",%03d ", int((time - double(int64_t(time))) * 1000)) + log.setup.name + " " +
-                       level_name(level) + " " + one_line(message) + "\n";
+                       format(",%03d ", int((time - double(int64_t(time))) * 1000)) +
+                       log.setup.name + " " + level_name(level) + " " + one_line(message) + "\n";
     if (!detail.empty()) line += "  " + one_line(detail) + "\n";
     std::lock_guard lock(log.lock);
     write_line(2, line);
-    if (!log.file) return;
-    // Somebody may have emptied the file meanwhile; the size on disk is what counts.
-    struct stat status{};
-    if (fstat(log.file.get(), &status) == 0) log.size = uint64_t(status.st_size);
-    if (log.size + line.size() >= log.setup.max_bytes) rotate(log);
-    if (!log.file || !write_line(log.file.get(), line)) write_line(2, "the log file can't be written\n");
+    if (log.setup.file.empty()) return;
+    if (!log.file) open_file(log);  // it couldn't be opened again after the last rotation
+    struct stat status {};          // asked each time: somebody may have emptied the file
+    fstat(log.file.get(), &status);
+    if (uint64_t(status.st_size) + line.size() >= log.setup.max_bytes) rotate(log);
+    if (!log.file || !write_line(log.file.get(), line))
+        write_line(2, "the log file can't be written\n");
 }
 
 std::string describe_exception() {
@@ -93,7 +113,8 @@ std::string describe_exception() {
     } catch (const std::exception& error) {
         int status = 0;
         char* name = abi::__cxa_demangle(typeid(error).name(), nullptr, nullptr, &status);
-        std::string text = (status == 0 ? name : typeid(error).name()) + std::string(": ") + error.what();
+        std::string text =
+            (status == 0 ? name : typeid(error).name()) + std::string(": ") + error.what();
         std::free(name);
         return text;
     } catch (...) {

@@ -1,6 +1,6 @@
-// The log: one line a record, written whole to standard error and to a file that is rotated by size.
-// Patterns are those of format(). Line breaks inside values are escaped, so that no outside text can
-// forge a line.
+// The log: one line a record, written whole to standard error and to a file that is rotated by
+// size. Patterns are those of format(). Line breaks inside values are escaped, so that no outside
+// text can forge a line.
 #pragma once
 
 #include "platform/text.h"

@@ -13,9 +13,9 @@ struct SmtpServer {
     std::string host;
     int port = 587;
     Security security = starttls;  // starttls never falls back to plain
-    std::string user;              // "" for no login
+    std::string user;              // "" for no login; otherwise nothing is sent without one
     std::string password;
-    double timeout = 20;           // seconds without an answer
+    double timeout = 20;  // seconds of silence
 };
 
 struct InlineImage {

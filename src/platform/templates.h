@@ -1,11 +1,18 @@
 // Page templates in Jinja's syntax, as far as our pages use it. Escaping is always on; only a value
-// marked `safe` goes in as markup. Missing names print nothing and are false.
+// marked `safe` goes in as markup, and so do the results of `tojson` and of macros. Missing names
+// and null print nothing and are false; so are their members.
 //
-// Statements: if/elif/else, for with else, tuple unpacking and `loop`, set, macro, include, comments,
-// "-" trimming. Expressions: literals, lists, dicts, attributes, indexes, slices, calls with named
-// arguments, + - * / % ~, comparisons, in, and/or/not (and, or give an operand), inline if,
-// `is none`, `is defined`. Filters: safe e tojson truncate filesizeformat sort join length default
-// lower round int. Methods of text: startswith replace format.
+// Statements: if/elif/else, for with else, tuple unpacking and `loop` (index index0 first last
+// length), set, macro, include, comments, "-" trimming. Included scripts are templates too.
+// Expressions: literals, lists, dicts, attributes, indexes, slices, calls with named arguments,
+// + - * / % ~, comparisons, in, and/or/not (and, or give an operand), inline if, `is none`,
+// `is defined`. Filters: safe e tojson truncate filesizeformat sort join length default lower round
+// int replace format. Methods of text: startswith endswith replace format lower upper strip; of
+// objects: items get.
+//
+// `format` fills {name} placeholders with named values, t('key').format(n=5), and printf directives
+// with others, '%.1f'|format(x). A list made inside a template holds no markup: apply `safe` where
+// an item is printed. "{#" begins a comment in styles and scripts, too: write "{ #id".
 #pragma once
 
 #include <functional>
@@ -18,7 +25,8 @@
 
 namespace zarn {
 
-// A function that templates can call. Computed at every call.
+// A function that templates can call, from any thread. Computed at every call. Its name without
+// parentheses is its result without arguments, so `session.user` can be a function, too.
 using TemplateFunction = std::function<json(const json_array& arguments, const json_object& named)>;
 
 class Templates {
@@ -27,12 +35,13 @@ class Templates {
     ~Templates();
     void add_value(const std::string& name, json value);
     void add_function(const std::string& name, TemplateFunction function);
-    // All texts first, then compile: includes and macros may point anywhere. Errors name the
-    // template and the line (ValueError).
+    // All functions and texts first, then compile: it checks that every include, macro and function
+    // exists. Errors name the template and the line (ValueError "browse.html:12: ...").
     void add_template(const std::string& name, std::string_view text);
     void compile();
 
-    // Safe from every thread once compiled.
+    // Safe from every thread once compiled. Refers to the values, copies none of them. A ValueError
+    // names the template and the line; what else a function throws passes through.
     std::string render(std::string_view name, const json_object& values = {}) const;
 
   private:

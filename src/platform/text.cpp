@@ -3,9 +3,11 @@
 #include <openssl/evp.h>
 #include <utf8proc.h>
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <limits>
 
@@ -40,12 +42,18 @@ std::string quoted(std::string_view text) {
     std::string out(1, quote);
     for (size_t i = 0; i < text.size();) {
         uint32_t c = decode_utf8(text, i);
-        if (c == uint32_t(quote) || c == '\\') (out += '\\') += char(c);
-        else if (c == '\n') out += "\\n";
-        else if (c == '\r') out += "\\r";
-        else if (c == '\t') out += "\\t";
-        else if (c < 0x20 || (c >= 0x7f && c < 0xa0)) out += format("\\x%02x", c);
-        else append_utf8(out, c);
+        if (c == uint32_t(quote) || c == '\\')
+            (out += '\\') += char(c);
+        else if (c == '\n')
+            out += "\\n";
+        else if (c == '\r')
+            out += "\\r";
+        else if (c == '\t')
+            out += "\\t";
+        else if (c < 0x20 || (c >= 0x7f && c < 0xa0))
+            out += format("\\x%02x", c);
+        else
+            append_utf8(out, c);
     }
     return out += quote;
 }
@@ -59,7 +67,8 @@ std::string plain(const json& value) {
 
 std::string directive(const std::string& flags, char type, const json& value) {
     if (type == 's' || type == 'r') {
-        std::string text = type == 'r' && value.is_string() ? quoted(value.get_string()) : plain(value);
+        std::string text =
+            type == 'r' && value.is_string() ? quoted(value.get_string()) : plain(value);
         auto dot = flags.find('.');
         if (dot != flags.npos) text = cut(text, size_t(std::atoi(flags.c_str() + dot + 1)));
         size_t width = size_t(std::abs(std::atoi(flags.c_str())));
@@ -71,20 +80,17 @@ std::string directive(const std::string& flags, char type, const json& value) {
     if (!number) return plain(value);
     char buffer[512];
     bool whole = std::strchr("diuxXo", type);
-    std::string spec = "%" + flags + (whole ? "ll" : "") + (type == 'i' || type == 'u' ? 'd' : type);
+    std::string spec =
+        "%" + flags + (whole ? "ll" : "") + (type == 'i' || type == 'u' ? 'd' : type);
+    double real = value.is_bool() ? value.get_bool() : real_of(value);
+    if (whole && !(std::fabs(real) < 9.2e18)) return plain(value);
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wformat-nonliteral"
-    if (whole) {
-        double real = value.is_double() ? value.get_double() : 0;
-        if (value.is_double() && !(std::fabs(real) < 9.2e18)) return plain(value);
-        long long integer = value.is_bool() ? value.get_bool()
-                            : value.is_double() ? (long long)(real)
-                            : value.is_uint64() ? (long long)(value.get_uint64())
-                                                : value.get_int64();
-        std::snprintf(buffer, sizeof buffer, spec.c_str(), integer);
-    } else {
-        std::snprintf(buffer, sizeof buffer, spec.c_str(), value.is_bool() ? value.get_bool() : real_of(value));
-    }
+    if (whole)
+        std::snprintf(buffer, sizeof buffer, spec.c_str(),
+                      (long long)(int_of(value, int64_t(real))));
+    else
+        std::snprintf(buffer, sizeof buffer, spec.c_str(), real);
 #pragma GCC diagnostic pop
     return buffer;
 }
@@ -92,15 +98,27 @@ std::string directive(const std::string& flags, char type, const json& value) {
 }  // namespace
 
 uint32_t decode_utf8(std::string_view text, size_t& at) {
-    utf8proc_int32_t character = -1;
-    auto size = utf8proc_iterate(reinterpret_cast<const utf8proc_uint8_t*>(text.data() + at),
-                                 utf8proc_ssize_t(text.size() - at), &character);
-    if (size <= 0) return at++, REPLACEMENT;
-    at += size_t(size);
-    return uint32_t(character);
+    uint8_t lead = uint8_t(text[at++]);
+    if (lead < 0x80) return lead;
+    int more = lead >= 0xf0 && lead <= 0xf4   ? 3
+               : lead >= 0xe0 && lead <= 0xef ? 2
+                                              : lead >= 0xc2 && lead <= 0xdf;
+    if (more == 0) return REPLACEMENT;
+    // The second byte's range keeps out overlong forms, surrogates and what lies above U+10FFFF.
+    uint8_t least = lead == 0xe0 ? 0xa0 : lead == 0xf0 ? 0x90 : 0x80;
+    uint8_t most = lead == 0xed ? 0x9f : lead == 0xf4 ? 0x8f : 0xbf;
+    uint32_t character = lead & (0x3f >> more);
+    for (; more > 0; more--, least = 0x80, most = 0xbf) {
+        if (at == text.size() || uint8_t(text[at]) < least || uint8_t(text[at]) > most)
+            return REPLACEMENT;
+        character = character << 6 | (uint8_t(text[at++]) & 0x3f);
+    }
+    return character;
 }
 
 void append_utf8(std::string& text, uint32_t character) {
+    if (character > 0x10ffff || (character >= 0xd800 && character < 0xe000))
+        character = REPLACEMENT;
     utf8proc_uint8_t bytes[4];
     auto size = utf8proc_encode_char(utf8proc_int32_t(character), bytes);
     text.append(reinterpret_cast<char*>(bytes), size_t(size));
@@ -129,8 +147,10 @@ std::string lower(std::string_view text) {
     for (size_t i = 0; i < text.size();) {
         size_t start = i;
         uint32_t c = decode_utf8(text, i);
-        if (c == REPLACEMENT) out += text.substr(start, i - start);
-        else append_utf8(out, uint32_t(utf8proc_tolower(utf8proc_int32_t(c))));
+        if (c == REPLACEMENT)
+            out += text.substr(start, i - start);
+        else
+            append_utf8(out, uint32_t(utf8proc_tolower(utf8proc_int32_t(c))));
     }
     return out;
 }
@@ -160,7 +180,8 @@ std::string valid_utf8(std::string_view text) {
 
 std::vector<std::string> split(std::string_view text, std::string_view separator) {
     std::vector<std::string> parts;
-    for (size_t at; (at = text.find(separator)) != text.npos; text.remove_prefix(at + separator.size()))
+    for (size_t at; (at = text.find(separator)) != text.npos;
+         text.remove_prefix(at + separator.size()))
         parts.emplace_back(text.substr(0, at));
     parts.emplace_back(text);
     return parts;
@@ -214,8 +235,10 @@ std::optional<double> parse_real(std::string_view text) {
     auto end = unsigned_digits.data() + unsigned_digits.size();
     auto result = std::from_chars(unsigned_digits.data(), end, number);
     if (result.ptr != end || result.ec == std::errc::invalid_argument) return {};
-    if (result.ec == std::errc::result_out_of_range) number = std::strtod(digits.c_str(), nullptr);
-    else if (digits.starts_with('-')) number = -number;
+    if (result.ec == std::errc::result_out_of_range)
+        number = std::strtod(digits.c_str(), nullptr);
+    else if (digits.starts_with('-'))
+        number = -number;
     return number;
 }
 
@@ -223,12 +246,18 @@ std::string escape_html(std::string_view text) {
     std::string out;
     out.reserve(text.size());
     for (char c : text) {
-        if (c == '&') out += "&amp;";
-        else if (c == '<') out += "&lt;";
-        else if (c == '>') out += "&gt;";
-        else if (c == '"') out += "&#34;";
-        else if (c == '\'') out += "&#39;";
-        else out += c;
+        if (c == '&')
+            out += "&amp;";
+        else if (c == '<')
+            out += "&lt;";
+        else if (c == '>')
+            out += "&gt;";
+        else if (c == '"')
+            out += "&#34;";
+        else if (c == '\'')
+            out += "&#39;";
+        else
+            out += c;
     }
     return out;
 }
@@ -238,8 +267,10 @@ std::string percent_encode(std::string_view text, std::string_view keep) {
     for (unsigned char c : text) {
         bool plain = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
                      (c && std::strchr("_.~-", c)) || keep.find(char(c)) != keep.npos;
-        if (plain) out += char(c);
-        else ((out += '%') += "0123456789ABCDEF"[c >> 4]) += "0123456789ABCDEF"[c & 15];
+        if (plain)
+            out += char(c);
+        else
+            ((out += '%') += "0123456789ABCDEF"[c >> 4]) += "0123456789ABCDEF"[c & 15];
     }
     return out;
 }
@@ -247,7 +278,8 @@ std::string percent_encode(std::string_view text, std::string_view keep) {
 std::string percent_decode(std::string_view text, bool plus_is_blank) {
     std::string out;
     for (size_t i = 0; i < text.size(); i++) {
-        if (text[i] == '%' && i + 2 < text.size() && hex_digit(text[i + 1]) >= 0 && hex_digit(text[i + 2]) >= 0) {
+        if (text[i] == '%' && i + 2 < text.size() && hex_digit(text[i + 1]) >= 0 &&
+            hex_digit(text[i + 2]) >= 0) {
             out += char(hex_digit(text[i + 1]) * 16 + hex_digit(text[i + 2]));
             i += 2;
         } else {
@@ -259,8 +291,9 @@ std::string percent_decode(std::string_view text, bool plus_is_blank) {
 
 std::string base64(std::string_view bytes) {
     std::string out((bytes.size() + 2) / 3 * 4 + 1, '\0');
-    auto size = EVP_EncodeBlock(reinterpret_cast<unsigned char*>(out.data()),
-                                reinterpret_cast<const unsigned char*>(bytes.data()), int(bytes.size()));
+    auto size =
+        EVP_EncodeBlock(reinterpret_cast<unsigned char*>(out.data()),
+                        reinterpret_cast<const unsigned char*>(bytes.data()), int(bytes.size()));
     out.resize(size_t(size));
     return out;
 }
@@ -275,7 +308,8 @@ std::string base64url(std::string_view bytes) {
 std::optional<std::string> unbase64(std::string_view text) {
     static const auto values = [] {
         std::vector<int> table(256, -1);
-        std::string_view digits = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+        std::string_view digits =
+            "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
         for (size_t i = 0; i < digits.size(); i++) table[uint8_t(digits[i])] = int(i);
         return table;
     }();
@@ -309,14 +343,15 @@ std::string hex(std::string_view bytes) {
 }
 
 std::string fill(std::string_view text,
-                 std::initializer_list<std::pair<std::string_view, std::string>> values) {
+                 const std::vector<std::pair<std::string_view, std::string>>& values) {
     std::string out;
     while (!text.empty()) {
         size_t open = text.find('{'), close = open == text.npos ? open : text.find('}', open);
         if (close == text.npos) break;
         out += text.substr(0, open);
         std::string_view name = text.substr(open + 1, close - open - 1);
-        auto value = std::find_if(values.begin(), values.end(), [&](auto& v) { return v.first == name; });
+        auto value =
+            std::find_if(values.begin(), values.end(), [&](auto& v) { return v.first == name; });
         if (value != values.end()) {
             out += value->second;
             text.remove_prefix(close + 1);
@@ -339,10 +374,13 @@ std::string format_values(std::string_view pattern, const std::vector<FormatValu
         size_t type = pattern.find_first_not_of("-+ #0123456789.", i + 1);
         if (type == pattern.npos) return out += pattern.substr(i);
         std::string flags(pattern.substr(i + 1, type - i - 1));
-        if (pattern[type] == '%') out += '%';
-        else if (std::strchr("srdiuxXofFeEgG", pattern[type]) && next < values.size() && flags.size() < 10)
+        if (pattern[type] == '%')
+            out += '%';
+        else if (std::strchr("srdiuxXofFeEgG", pattern[type]) && next < values.size() &&
+                 flags.size() < 10)
             out += directive(flags, pattern[type], values[next++].value());
-        else out += pattern.substr(i, type - i + 1);
+        else
+            out += pattern.substr(i, type - i + 1);
         i = type;
     }
     return out;

@@ -15,15 +15,16 @@
 
 namespace zarn {
 
-// The character that begins at `at`, which moves behind it. A byte that begins none is U+FFFD.
+// The character that begins at `at`, which moves behind it. Bytes that can't be one are U+FFFD: one
+// for the longest beginning of a character, or else for the single byte.
 uint32_t decode_utf8(std::string_view text, size_t& at);
 void append_utf8(std::string& text, uint32_t character);
 bool is_space(uint32_t character);
 
-std::string trim(std::string_view text);       // Unicode white space at both ends
-std::string lower(std::string_view text);      // Unicode lower case
-std::string nfkd(std::string_view text);       // compatibility decomposition
-size_t length(std::string_view text);          // in characters; a stray byte counts as one
+std::string trim(std::string_view text);   // Unicode white space at both ends
+std::string lower(std::string_view text);  // Unicode lower case
+std::string nfkd(std::string_view text);   // compatibility decomposition
+size_t length(std::string_view text);      // in characters; a stray byte counts as one
 std::string cut(std::string_view text, size_t characters);
 std::string valid_utf8(std::string_view text);  // bad bytes replaced by U+FFFD
 
@@ -37,19 +38,20 @@ std::string replace_all(std::string_view text, std::string_view from, std::strin
 std::optional<int64_t> parse_int(std::string_view text);
 std::optional<double> parse_real(std::string_view text);
 
-std::string escape_html(std::string_view text);                       // & < > " '
-std::string percent_encode(std::string_view text, std::string_view keep = "");  // keeps A-Za-z0-9_.~-
+std::string escape_html(std::string_view text);  // & < > " '
+std::string percent_encode(std::string_view text,
+                           std::string_view keep = "");  // keeps A-Za-z0-9_.~-
 std::string percent_decode(std::string_view text, bool plus_is_blank = false);  // bad escapes stay
 std::string base64(std::string_view bytes);
-std::string base64url(std::string_view bytes);                        // without padding
-std::optional<std::string> unbase64url(std::string_view text);        // padding optional
+std::string base64url(std::string_view bytes);                  // without padding
+std::optional<std::string> unbase64url(std::string_view text);  // padding optional
 std::optional<std::string> unbase64(std::string_view text);
-std::string hex(std::string_view bytes);                              // lower case
+std::string hex(std::string_view bytes);  // lower case
 
 // Fills {name} placeholders in one pass, so a value that holds braces stays as it is. Names without
 // a value stay too.
 std::string fill(std::string_view text,
-                 std::initializer_list<std::pair<std::string_view, std::string>> values);
+                 const std::vector<std::pair<std::string_view, std::string>>& values);
 
 // One argument of `format`: any number, text, JSON value or exception.
 class FormatValue {
@@ -57,11 +59,12 @@ class FormatValue {
     FormatValue(const char* text) : value_(text ? json(text) : json(nullptr)) {}
     FormatValue(std::string_view text) : value_(json(boost::json::string_view(text))) {}
     FormatValue(const std::string& text) : FormatValue(std::string_view(text)) {}
+    FormatValue(const boost::json::string& text) : value_(text) {}
     FormatValue(const json& value) : value_(value) {}
     FormatValue(const std::exception& error) : FormatValue(error.what()) {}
+    FormatValue(char letter) : FormatValue(std::string_view(&letter, 1)) {}
     template <class T>
-        requires std::is_arithmetic_v<T>
-    FormatValue(T number) : value_(number) {}
+    requires std::is_arithmetic_v<T> FormatValue(T number) : value_(number) {}
     const json& value() const { return value_; }
 
   private:

@@ -7,6 +7,7 @@
 
 #include "platform/clock.h"
 #include "platform/files.h"
+#include "support/panel.h"
 
 using namespace zarn;
 using namespace std::chrono_literals;
@@ -49,13 +50,13 @@ TEST(Process, WhatCantStartIsAnErrorThatNamesIt) {
 
 TEST(Process, TimeOutEndsTheWholeGroup) {
     double start = steady_now();
-    std::string pid_file = "/tmp/process_test." + std::to_string(::getpid());
+    zarn::testing::TempFolder folder;
+    std::string pid_file = folder / "pid";
     EXPECT_THROW(
         run({"sh", "-c", "sleep 60 & echo $! > " + pid_file + "; wait"}, {.timeout = 300ms}),
         TimeoutError);
     EXPECT_LT(steady_now() - start, 5);
     auto grandchild = pid_t(std::stoi(read_file(pid_file)));
-    remove_file(pid_file);
     auto command_line =
         "/proc/" + std::to_string(grandchild) + "/cmdline";  // empty once it is dead
     auto runs = [&] { return exists(command_line) && !read_file(command_line).empty(); };

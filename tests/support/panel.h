@@ -1,14 +1,17 @@
 // The real panel on throw-away folders, and a browser-like client for it.
 //
-//     Panel panel;                                   // one administrator, "admin", who owes nothing
-//     Client admin = panel.signed_in("admin");
-//     EXPECT_EQ(admin.post("/folders/create", {{"folder", "x"}}).status, 302);
+//     Panel panel;                                   // one administrator, "admin", who owes
+//     nothing Client admin = panel.signed_in("admin"); EXPECT_EQ(admin.post("/folders/create",
+//     {{"folder", "x"}}).status, 302);
 //
-// Tests run as root in a private mount namespace (see ./test), so accounts that the panel creates are
-// real and leave no trace.
+// Tests run as root on a private host (scripts/private-host), so accounts that the panel creates
+// are real and leave no trace.
 #pragma once
 
+#include <sys/types.h>
+
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "platform/http.h"
@@ -22,16 +25,16 @@ class TempFolder {
     TempFolder();
     ~TempFolder();
     TempFolder(const TempFolder&) = delete;
-    std::string path;
-    std::string operator/(std::string_view name) const { return join_path(path, name); }
+    const std::string path;
+    std::string operator/(std::string_view name) const { return path + "/" + std::string(name); }
 };
 
 struct Reply {
     int status = 0;
     Headers headers;
     std::string body;
-    json as_json() const;                 // null when the body is no JSON
-    std::string location() const;         // path and query of a redirect
+    json as_json() const;          // null when the body is no JSON
+    std::string location() const;  // path and query of a redirect
     bool has(std::string_view text) const { return body.find(text) != body.npos; }
 };
 
@@ -42,58 +45,74 @@ struct FileUpload {
     std::string type = "application/octet-stream";
 };
 
-// Keeps cookies (Secure ones too) and sends the CSRF token of the last page with every change.
+// Keeps cookies, Secure ones too, and follows no redirect by itself. A copy is a second browser
+// with the same session.
 class Client {
   public:
-    explicit Client(std::string base_url);
+    explicit Client(std::string base_url) : base_url_(std::move(base_url)) {}
     std::string address;  // the client address that the panel sees; "" for the real one
-    std::string csrf;     // taken from every page that carries one
-    std::vector<std::pair<std::string, std::string>> headers;  // sent with every request
+    Headers headers;      // sent with every request
 
     Reply get(const std::string& path, const Headers& extra = {});
+    Reply follow(const Reply& reply) { return get(reply.location()); }
+
+    // These carry the session's CSRF token as the pages' own scripts do.
     Reply post(const std::string& path, const Values& form = {}, const Headers& extra = {});
     Reply post_json(const std::string& path, const json& body, const Headers& extra = {});
     Reply upload(const std::string& path, const std::vector<FileUpload>& files,
                  const Values& fields = {}, const Headers& extra = {});
+    const std::string& csrf();  // from the last page, or from a new one
+
+    // Exactly this request, without a token. Throws when no answer comes.
     Reply send(const std::string& method, const std::string& path, const std::string& body = "",
                const Headers& extra = {});
-    Reply follow(const Reply& reply);     // GETs where a redirect points
 
-    std::string cookie(const std::string& name) const;
-    void set_cookie(const std::string& name, const std::string& value);
+    std::string cookie(std::string_view name) const;
+    void set_cookie(const std::string& name, const std::string& value);  // "" removes it
 
   private:
+    friend class Panel;
+    Reply change(const std::string& path, const std::string& body, const std::string& type,
+                 Headers extra);
     std::string base_url_;
+    std::string csrf_;
     std::vector<std::pair<std::string, std::string>> cookies_;
 };
 
 class Panel {
   public:
-    // `settings` are merged over those of a fresh installation. Waits until /healthz answers.
+    // `settings` are merged over those of a fresh installation, web users one by one. Returns when
+    // /healthz answers; throws with the panel's last words when it doesn't start.
     explicit Panel(const json_object& settings = {});
-    ~Panel();
+    ~Panel() { kill(); }
     Panel(const Panel&) = delete;
 
-    std::string url;      // "http://127.0.0.1:40123"
+    std::string url;  // "http://127.0.0.1:40123"
     int port = 0;
     std::string storage;  // ZARN_STORAGE_ROOT
     std::string data;     // QUENLO_DIR
 
     Client client() const { return Client(url); }
-    // Signs in a user whose password is password_of(name).
+    // Signs in a user whose password is password_of(name), and accepts the terms.
     Client signed_in(const std::string& user) const;
-    static std::string password_of(const std::string& user);
-    // A web-user record as the settings hold it, with that password, the terms accepted and an
-    // e-mail address: for {"web_users", {{"alice", Panel::user("tenant")}}}.
+    static std::string password_of(const std::string& user) { return "password of " + user; }
+    // A web-user record with that password, as the settings hold it:
+    // Panel panel({{"web_users", {{"alice", Panel::user("alice", "tenant")}}}});
     static json_object user(const std::string& name, const std::string& role);
 
-    void kill();          // SIGKILL, as a power cut would
-    void start();         // on the same folders
+    void kill();   // SIGKILL, as a power cut would
+    void start();  // on the same folders
+
     std::string log() const;  // app.log so far
+    // Calls of programs that would change the machine, "systemctl restart vsftpd", oldest first.
+    std::vector<std::string> commands() const;
+    // What such a program does from now on, as a shell script: answer("systemctl", "echo active").
+    void answer(const std::string& program, const std::string& script) const;
 
   private:
     TempFolder root_;
-    int pid_ = 0;
+    json_object settings_;
+    pid_t pid_ = 0;
 };
 
 }  // namespace zarn::testing

@@ -1,0 +1,114 @@
+#include "accounts/passwords.h"
+
+#include <mutex>
+#include <optional>
+#include <semaphore>
+
+#include "accounts/users.h"
+#include "platform/crypto.h"
+#include "platform/errors.h"
+#include "platform/text.h"
+
+namespace zarn::accounts {
+namespace {
+
+constexpr std::string_view DEFAULT_METHOD = "scrypt:32768:8:1";
+constexpr size_t KEY_LENGTH = 64;
+
+std::counting_semaphore<4> derivations(4);
+
+struct Derivation {
+    Derivation() { derivations.acquire(); }
+    ~Derivation() { derivations.release(); }
+};
+
+struct StoredHash {
+    std::vector<std::string> method;  // at its colons
+    std::string salt, digest;
+};
+
+std::optional<StoredHash> split_hash(std::string_view stored) {
+    size_t first = stored.find('$'), second = first == stored.npos ? first : stored.find('$', first + 1);
+    if (second == stored.npos) return {};
+    return StoredHash{split(stored.substr(0, first), ":"),
+                      std::string(stored.substr(first + 1, second - first - 1)),
+                      std::string(stored.substr(second + 1))};
+}
+
+// Nothing for costs that aren't numbers.
+std::optional<ScryptCost> cost_of(const std::vector<std::string>& method) {
+    if (method.size() != 4) return {};
+    auto n = parse_int(method[1]), r = parse_int(method[2]), p = parse_int(method[3]);
+    if (!n || !r || !p || *n < 2 || *r < 1 || *p < 1) return {};
+    return ScryptCost{uint64_t(*n), uint64_t(*r), uint64_t(*p)};
+}
+
+std::string derive(std::string_view password, std::string_view salt, const ScryptCost& cost) {
+    Derivation turn;
+    return hex(scrypt(password, salt, cost, KEY_LENGTH));
+}
+
+std::string new_salt() {
+    constexpr std::string_view LETTERS = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789";
+    std::string salt;
+    while (salt.size() < 16) salt += LETTERS[random_below(uint32_t(LETTERS.size()))];
+    return salt;
+}
+
+// The older forms. What they can't read is an error and no wrong password.
+bool check_other(const StoredHash& stored, std::string_view password) {
+    auto& method = stored.method;
+    if (method[0] == "scrypt" && method.size() == 1)
+        return same_secret(derive(password, stored.salt, {}), stored.digest);
+    if (method[0] != "pbkdf2" || method.size() > 3)
+        throw ValueError("unknown kind of password hash: " + join(method, ":"));
+    std::string hash_name = method.size() > 1 ? method[1] : "sha256";
+    auto rounds = method.size() > 2 ? parse_int(method[2]) : 1000000;
+    if (!rounds || *rounds < 1 || *rounds > UINT32_MAX) throw ValueError("bad round count of a password hash");
+    Derivation turn;
+    return same_secret(hex(pbkdf2(hash_name, password, stored.salt, uint32_t(*rounds), 0)), stored.digest);
+}
+
+}  // namespace
+
+std::string generate_password_hash(std::string_view password) {
+    auto salt = new_salt();
+    return std::string(DEFAULT_METHOD) + "$" + salt + "$" + derive(password, salt, {});
+}
+
+bool check_pw(std::string_view stored, std::string_view password) {
+    if (stored.empty()) return false;
+    auto hash = split_hash(stored);
+    if (!hash) return false;
+    if (!stored.starts_with("scrypt:")) return check_other(*hash, password);
+    auto cost = cost_of(hash->method);
+    if (!cost) return false;
+    try {
+        return same_secret(derive(password, hash->salt, *cost), hash->digest);
+    } catch (const ValueError&) {
+        return false;  // costs that scrypt refuses
+    }
+}
+
+std::string dummy_hash() {
+    static std::mutex lock;
+    static std::string& made = *new std::string;
+    std::lock_guard hold(lock);
+    if (!made.empty()) return made;
+    std::string method(DEFAULT_METHOD);
+    for (auto& [name, record] : web_users()) {
+        auto hash = text_of(member(record, "hash"));
+        if (hash.empty()) continue;
+        if (hash.starts_with("scrypt:")) method = hash.substr(0, hash.find('$'));
+        break;
+    }
+    auto salt = hex(random_bytes(8));
+    try {
+        made = method + "$" + salt + "$" + derive("x", salt, cost_of(split(method, ":")).value_or(ScryptCost{}));
+    } catch (const ValueError&) {
+        made = generate_password_hash("x");
+    }
+    return made;
+}
+
+}  // namespace zarn::accounts

@@ -1,0 +1,125 @@
+#include "accounts/users.h"
+
+#include <map>
+#include <mutex>
+
+#include "accounts/passwords.h"
+#include "core/constants.h"
+#include "platform/clock.h"
+#include "platform/crypto.h"
+#include "platform/http.h"
+
+namespace zarn::accounts {
+namespace {
+
+struct ResetTokens {
+    struct Entry {
+        std::string user;
+        double expires;
+    };
+    std::mutex lock;
+    std::map<std::string, Entry> entries;
+};
+
+ResetTokens& reset_tokens() {
+    static ResetTokens& tokens = *new ResetTokens;
+    return tokens;
+}
+
+// The record inside a settings tree that is being changed, or null.
+json_object* record_in(json_object& settings, std::string_view name) {
+    auto users = settings.if_contains("web_users");
+    auto record = users && users->is_object() ? users->get_object().if_contains(name) : nullptr;
+    return record ? record->if_object() : nullptr;
+}
+
+}  // namespace
+
+json_object web_users() {
+    auto settings = CONFIG.snapshot();
+    auto users = member(*settings, "web_users").if_object();
+    return users ? *users : json_object();
+}
+
+json_object web_user(std::string_view name) {
+    auto settings = CONFIG.snapshot();
+    auto record = member(member(*settings, "web_users"), name).if_object();
+    return record ? *record : json_object();
+}
+
+json user_value(std::string_view name, std::string_view key) {
+    auto settings = CONFIG.snapshot();
+    return member(member(member(*settings, "web_users"), name), key);
+}
+
+bool is_web_user(std::string_view name) {
+    auto settings = CONFIG.snapshot();
+    return member(member(*settings, "web_users"), name).is_object();
+}
+
+std::vector<std::string> tenant_names() {
+    std::vector<std::string> names;
+    auto settings = CONFIG.snapshot();
+    if (auto users = member(*settings, "web_users").if_object())
+        for (auto& [name, record] : *users)
+            if (text_of(member(record, "role")) == "tenant") names.emplace_back(name);
+    return names;
+}
+
+bool change_user(std::string_view name, const std::function<void(json_object& record)>& change) {
+    bool found = CONFIG.update([&](json_object& settings) {
+        auto record = record_in(settings, name);
+        if (record) change(*record);
+        return record != nullptr;
+    });
+    if (found) save_config();
+    return found;
+}
+
+void set_web_password(const std::string& username, const std::string& new_password) {
+    std::string hash = generate_password_hash(new_password);
+    auto epoch = CONFIG.update([&](json_object& settings) {
+        auto record = record_in(settings, username);
+        if (!record) throw ValueError("no such user: " + username);
+        int64_t next = int_of(member(*record, "sess_epoch")) + 1;
+        (*record)["hash"] = hash;
+        (*record)["sess_epoch"] = next;
+        if (text_of(member(settings, "admin_user")) == username) settings["admin_hash"] = hash;
+        return next;
+    });
+    save_config();
+    if (has_request() && session().text("user") == username) session().set("sev", epoch);
+}
+
+std::string make_reset_token(const std::string& username) {
+    auto token = random_token(32);
+    auto& tokens = reset_tokens();
+    std::lock_guard lock(tokens.lock);
+    std::erase_if(tokens.entries, [](auto& item) { return item.second.expires < now(); });
+    tokens.entries[token] = {username, now() + RESET_TTL};
+    return token;
+}
+
+std::optional<std::string> reset_token_user(const std::string& token) {
+    auto& tokens = reset_tokens();
+    std::lock_guard lock(tokens.lock);
+    auto found = tokens.entries.find(token);
+    if (found == tokens.entries.end() || found->second.expires < now()) return {};
+    return found->second.user;
+}
+
+std::optional<std::string> pop_reset_token(const std::string& token) {
+    auto& tokens = reset_tokens();
+    std::lock_guard lock(tokens.lock);
+    auto entry = tokens.entries.extract(token);
+    if (!entry || entry.mapped().expires < now()) return {};
+    return entry.mapped().user;
+}
+
+void drop_reset_tokens(const std::string& username) {
+    auto& tokens = reset_tokens();
+    std::lock_guard lock(tokens.lock);
+    std::erase_if(tokens.entries, [&](auto& item) { return item.second.user == username; });
+}
+
+}  // namespace zarn::accounts

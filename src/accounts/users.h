@@ -1,0 +1,38 @@
+// Web users: the people who sign in to the panel, administrators and tenants. Each is one record of
+// the setting `web_users`; every member of a record may be absent.
+//
+//   hash, role ("admin" or "tenant"), email, quota_gb, ftp_suspended, quota_grace_until, last_login,
+//   last_ip, last_device, lang, sess_epoch, must_change_pw, terms_version, vault, vault_prev
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "core/settings.h"
+
+namespace zarn::accounts {
+
+json_object web_users();                       // name to record, in the order of their creation
+json_object web_user(std::string_view name);   // a copy; empty for a name without a record
+json user_value(std::string_view name, std::string_view key);  // null when either is missing
+bool is_web_user(std::string_view name);
+std::vector<std::string> tenant_names();
+
+// Changes one record in place and saves the settings. False, with nothing changed, when the user is
+// gone meanwhile.
+bool change_user(std::string_view name, const std::function<void(json_object& record)>& change);
+
+// New hash, next session epoch: every other session of the user ends at its next request, the one
+// that makes the change stays. ValueError for a name without a record.
+void set_web_password(const std::string& username, const std::string& new_password);
+
+// Links of an hour and one use, with which a user sets a new password. In memory: a restart ends
+// them all.
+std::string make_reset_token(const std::string& username);
+std::optional<std::string> reset_token_user(const std::string& token);  // leaves the token alone
+std::optional<std::string> pop_reset_token(const std::string& token);   // uses it up, valid or not
+void drop_reset_tokens(const std::string& username);
+
+}  // namespace zarn::accounts

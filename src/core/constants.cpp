@@ -1,0 +1,133 @@
+#include "core/constants.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+#include "platform/errors.h"
+#include "platform/files.h"
+#include "platform/text.h"
+
+namespace zarn {
+
+std::string STORAGE_ROOT, DATA_DIR, UPLOAD_TMP, JOBS_TMP, BIND_HOST, UPDATE_MANIFEST_URL,
+    INSTALL_DIR;
+std::string DB_FILE, APP_LOG_DIR, APP_LOG_FILE, CONFIG_FILE, LOGIN_LOG_FILE, CAST_TOKENS_FILE;
+std::string CAST_STATE_FILE, UPDATE_MARKER, NET_MARKER, LE_HOOK, LE_INFLIGHT, FW_RULES_V4,
+    FW_RULES_V6;
+int BIND_PORT = 8000;
+bool UPDATE_DISABLED = false;
+std::set<int> PUBLIC_DL_RESERVED;
+
+namespace {
+
+std::string from_environment(const char* name, const std::string& fallback) {
+    const char* value = std::getenv(name);
+    return value ? value : fallback;
+}
+
+int port_from(const std::string& text) {
+    auto port = parse_int(text);
+    if (!port) throw ValueError("ZARN_BIND_PORT is no number: '" + text + "'");
+    return int(
+        std::clamp<int64_t>(*port, -1, 65536));  // what is out of range fails when it is bound
+}
+
+// Bodies wait on the storage volume, whose size fits them. Where that can't be written, the panel
+// still starts and uses the system's temporary folder.
+void prepare_upload_folder() {
+    try {
+        make_folders(UPLOAD_TMP);
+        if (chmod(c_path(UPLOAD_TMP), 0700) != 0) throw_errno(UPLOAD_TMP);
+        set_spool_folder(UPLOAD_TMP);
+    } catch (const OsError&) {
+    }
+}
+
+constexpr std::string_view DIGITS = "0123456789";
+constexpr std::string_view LOWER = "abcdefghijklmnopqrstuvwxyz";
+constexpr std::string_view LETTERS = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ";
+constexpr std::string_view ALPHANUMERIC =
+    "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789";
+
+bool only(std::string_view text, std::string_view allowed, std::string_view also = "") {
+    return std::all_of(text.begin(), text.end(), [&](char c) {
+        return allowed.find(c) != allowed.npos || also.find(c) != also.npos;
+    });
+}
+
+bool is_label(std::string_view text, size_t most) {
+    return !text.empty() && text.size() <= most && only(text.substr(0, 1), ALPHANUMERIC) &&
+           only(text, ALPHANUMERIC, " ._-");
+}
+
+bool is_email(std::string_view text) {
+    for (size_t i = 0; i < text.size();)
+        if (uint32_t c = decode_utf8(text, i);
+            is_space(c) || (c < 0x80 && strchr("'\"`<>=", int(c))))
+            return false;
+    size_t at = text.find('@');
+    if (at == text.npos || at == 0 || text[0] == '-' || text.find('@', at + 1) != text.npos)
+        return false;
+    std::string_view domain = text.substr(at + 1);
+    return domain.size() > 2 && domain.substr(1, domain.size() - 2).find('.') != domain.npos;
+}
+
+bool is_hostname(std::string_view text) {
+    auto labels = split(text, ".");
+    std::string last = labels.back();
+    labels.pop_back();
+    return text.size() <= 253 && !labels.empty() && last.size() >= 2 && last.size() <= 63 &&
+           only(last, LETTERS) &&
+           std::all_of(labels.begin(), labels.end(), [](const std::string& label) {
+               return !label.empty() && label.size() <= 63 && only(label, ALPHANUMERIC, "-") &&
+                      label.front() != '-' && label.back() != '-';
+           });
+}
+
+}  // namespace
+
+constinit const Pattern USERNAME_RE{[](std::string_view text) {
+    return !text.empty() && text.size() <= 32 && only(text.substr(0, 1), LOWER, "_") &&
+           only(text, LOWER, "0123456789_-");
+}};
+constinit const Pattern FOLDER_RE{[](std::string_view text) { return is_label(text, 64); }};
+constinit const Pattern JOB_NAME_RE{[](std::string_view text) { return is_label(text, 48); }};
+constinit const Pattern EMAIL_RE{is_email};
+constinit const Pattern HOSTNAME_RE{is_hostname};
+constinit const Pattern DS_RE{[](std::string_view text) {
+    return text.size() > 9 && text.starts_with("datastore") && only(text.substr(9), DIGITS);
+}};
+
+void read_environment() {
+    INSTALL_DIR = parent_path(real_path("/proc/self/exe"));
+    STORAGE_ROOT = from_environment("ZARN_STORAGE_ROOT", "/storage");
+    DATA_DIR = from_environment("QUENLO_DIR", "/etc/quenlo");
+    DB_FILE = join_path(DATA_DIR, "app.db");
+    APP_LOG_DIR = join_path(DATA_DIR, "logs");
+    APP_LOG_FILE = APP_LOG_DIR + "/app.log";
+    CONFIG_FILE = join_path(DATA_DIR, "config.json");
+    LOGIN_LOG_FILE = join_path(DATA_DIR, "login_log.json");
+    CAST_TOKENS_FILE = join_path(DATA_DIR, "cast_tokens.json");
+    CAST_STATE_FILE = join_path(DATA_DIR, "cast_state.json");
+    UPDATE_MARKER = join_path(DATA_DIR, "update_pending.json");
+    NET_MARKER = join_path(DATA_DIR, "net-change.json");
+    LE_HOOK = join_path(DATA_DIR, "le-deploy.sh");
+    LE_INFLIGHT = join_path(DATA_DIR, "le-inflight");
+    FW_RULES_V4 = join_path(DATA_DIR, "fw-v4.rules");
+    FW_RULES_V6 = join_path(DATA_DIR, "fw-v6.rules");
+
+    UPLOAD_TMP = from_environment("ZARN_UPLOAD_TMP", join_path(STORAGE_ROOT, UPLOAD_TMP_NAME));
+    JOBS_TMP = from_environment("ZARN_JOBS_TMP", join_path(STORAGE_ROOT, JOBS_TMP_NAME));
+    prepare_upload_folder();
+
+    BIND_HOST = from_environment("ZARN_BIND_HOST", "127.0.0.1");
+    BIND_PORT = port_from(from_environment("ZARN_BIND_PORT", "8000"));
+    PUBLIC_DL_RESERVED = {21, 22, 80, 443, 990, BIND_PORT, 8080, 8443};
+    UPDATE_MANIFEST_URL = from_environment("ZARN_UPDATE_URL", UPDATE_MANIFEST_DEFAULT);
+    UPDATE_DISABLED = from_environment("ZARN_NO_UPDATE", "") == "1";
+}
+
+}  // namespace zarn

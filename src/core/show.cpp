@@ -1,0 +1,28 @@
+#include "core/show.h"
+
+#include "platform/clock.h"
+#include "platform/text.h"
+
+namespace zarn {
+
+std::string fmt_ts(const json& ts) {
+    auto time = ts.is_string()   ? parse_real(ts.get_string())
+                : ts.is_number() ? std::optional(real_of(ts))
+                                 : std::nullopt;
+    auto text = time ? local_time(*time, "%Y-%m-%d %H:%M") : std::nullopt;
+    return text.value_or("—");
+}
+
+std::string human(double bytes) {
+    for (auto unit : {"B", "KB", "MB", "GB", "TB", "PB"}) {
+        if (bytes < 1024) return format(*unit == 'B' ? "%.0f %s" : "%.1f %s", bytes, unit);
+        bytes /= 1024;
+    }
+    return format("%.1f EB", bytes);
+}
+
+std::string disp(std::string_view path) {
+    return valid_utf8(path);
+}
+
+}  // namespace zarn

@@ -1,0 +1,94 @@
+#include "files/download_links.h"
+
+#include <algorithm>
+
+#include "core/constants.h"
+#include "core/settings.h"
+#include "core/show.h"
+#include "files/guest_url.h"
+#include "files/hours.h"
+#include "files/paths.h"
+#include "platform/clock.h"
+#include "platform/crypto.h"
+#include "platform/text.h"
+#include "web/paths.h"
+
+namespace zarn::files {
+namespace {
+
+constexpr int64_t CLOCK_SKEW = 60;  // seconds that a link may seem to come from the future
+
+double link_hours() {
+    return hours_setting("dl_link_hours", DL_HOURS_DEFAULT);
+}
+
+std::string link_key() {
+    return sha256("zarn-dl:" + CONFIG.text("secret_key"));
+}
+
+Response send_download(const std::string& path) {
+    return send_file(path, {.name = disp(base_name(path)), .attachment = true});
+}
+
+}  // namespace
+
+int64_t dl_link_ttl() {
+    return int64_t(std::clamp(link_hours() * 3600, 3600.0, 1e15));
+}
+
+json dl_hours_display() {
+    return shown_hours(link_hours());
+}
+
+Response download(const std::string& subpath) {
+    const std::string token = request().query.get("t");
+    std::string path;
+    try {
+        path = web::safe_subpath(token.empty() ? subpath : detok(token));
+    } catch (const ValueError&) {
+        fail(404);
+    }
+    if (!is_file(path)) fail(404);
+    return send_download(path);
+}
+
+Response make_link() {
+    const auto refuse = [](const char* error, int status) {
+        return json_response({{"ok", false}, {"error", error}}, status);
+    };
+    std::string path;
+    try {
+        path = web::safe_subpath(detok(request().form().get("path")));
+    } catch (const ValueError&) {
+        return refuse("bad path", 400);
+    }
+    if (!is_file(path)) return refuse("not a file", 404);
+    // Other installations of the panel read links as UTF-8: they stay that.
+    if (valid_utf8(path) != path) return refuse("bad path", 400);
+
+    const double hours = double(dl_link_ttl()) / 3600;
+    return json_response({{"ok", true},
+                          {"url", guest_url("dl", {{"token", fernet_seal(link_key(), path)}})},
+                          {"name", disp(base_name(path))},
+                          {"hours", shown_hours(*parse_real(format("%.1f", hours)))}});
+}
+
+Response dl(const std::string& token) {
+    const auto link = fernet_open(link_key(), token);
+    if (!link) fail(404);
+    const int64_t age = int64_t(now()) - link->made;
+    if (age > dl_link_ttl() || age < -CLOCK_SKEW) fail(410);
+
+    // The file may have moved since, or a link have taken its place.
+    std::string path;
+    try {
+        path = real_path(link->text);
+        web::refuse_private_area(path);
+    } catch (const ValueError&) {
+        fail(404);
+    }
+    if (!is_within(path, STORAGE_ROOT) || !is_file(path)) fail(404);
+    return send_download(path);
+}
+
+}  // namespace zarn::files

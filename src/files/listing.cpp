@@ -1,0 +1,206 @@
+#include "files/listing.h"
+
+#include <dirent.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "accounts/owners.h"
+#include "core/constants.h"
+#include "core/show.h"
+#include "files/paths.h"
+#include "media/kinds.h"
+#include "media/tokens.h"
+#include "platform/clock.h"
+#include "platform/files.h"
+#include "platform/router.h"
+#include "platform/text.h"
+#include "vault/names.h"
+#include "web/paths.h"
+
+namespace zarn::files {
+namespace {
+
+struct Item {
+    std::string name;
+    bool is_dir;
+    bool is_link;  // only links to subtitles: they aren't listed, but go with their film
+    std::string order;
+};
+
+// Text that sorts by code point. A byte that is no character comes between U+D7FF and U+E000.
+std::string order_of(std::string_view name) {
+    const std::string text = lower(name);
+    if (valid_utf8(text) == text) return text;
+    std::string order;
+    for (size_t at = 0; at < text.size();) {
+        const size_t start = at;
+        const bool bad = decode_utf8(text, at) == 0xFFFD && text.compare(start, 3, "\uFFFD") != 0;
+        if (!bad) order += text.substr(start, at - start);
+        for (size_t i = start; bad && i < at; i++) {
+            const auto byte = uint8_t(text[i]);
+            order += {'\xED', char(0xB2 | (byte >> 6 & 1)), char(0x80 | (byte & 0x3F))};
+        }
+    }
+    return order;
+}
+
+std::vector<Item> items_of(const std::string& folder) {
+    std::vector<Entry> entries;
+    try {
+        entries = list_folder(folder);
+    } catch (const OsError&) {
+        return {};
+    }
+    std::vector<Item> items;
+    items.reserve(entries.size());
+    for (Entry& entry : entries) {
+        const bool is_link = entry.type == DT_LNK;
+        if (is_link && !SUB_EXTS.contains(media::extension_of(entry.name))) continue;
+        if (is_hidden(folder, entry.name)) continue;
+        std::string order = order_of(entry.name);
+        items.push_back({std::move(entry.name), entry.type == DT_DIR, is_link, std::move(order)});
+    }
+    std::stable_sort(items.begin(), items.end(), [](const Item& a, const Item& b) {
+        return a.is_dir != b.is_dir ? a.is_dir : a.order < b.order;
+    });
+    return items;
+}
+
+// The subtitles of a folder. A film takes all that begin with its own name: "Alien.en.srt" goes
+// with "Alien.mkv".
+class Subtitles {
+  public:
+    Subtitles(const std::string& folder, const std::vector<Item>& items) : folder_(folder) {
+        for (const Item& item : items)
+            if (!item.is_dir && SUB_EXTS.contains(media::extension_of(item.name)) &&
+                is_file(join_path(folder, item.name)))
+                files_.push_back({split_extension(item.name).first, item.name, files_.size()});
+        std::sort(files_.begin(), files_.end(),
+                  [](const File& a, const File& b) { return a.stem < b.stem; });
+    }
+
+    json_array of(const std::string& film, const std::string& user) const {
+        auto file =
+            std::lower_bound(files_.begin(), files_.end(), film,
+                             [](const File& a, const std::string& b) { return a.stem < b; });
+        std::vector<const File*> found;
+        for (; file != files_.end() && file->stem.starts_with(film); ++file)
+            found.push_back(&*file);
+        std::sort(found.begin(), found.end(),
+                  [](const File* a, const File* b) { return a->position < b->position; });
+        json_array records;
+        for (const File* one : found) records.push_back(record(*one, film.size(), user));
+        return records;
+    }
+
+  private:
+    struct File {
+        std::string stem, name;
+        size_t position;
+    };
+
+    json record(const File& file, size_t film_length, const std::string& user) const {
+        std::string label = disp(file.stem.substr(film_length));
+        const size_t first = label.find_first_not_of(". ");
+        label = first == label.npos ? ""
+                                    : label.substr(first, label.find_last_not_of(". ") - first + 1);
+        std::string letters;
+        for (char c : label)
+            if ((c | 0x20) >= 'a' && (c | 0x20) <= 'z') letters += char(c | 0x20);
+        const std::string token =
+            media::make_media_token(real_path(join_path(folder_, file.name)), user);
+        return {{"label", label.empty() ? "Subtitle" : cut(label, 24)},
+                {"lang", letters.empty() ? "und" : letters.substr(0, 2)},
+                {"url", url_for("subtitle", {{"token", token}})}};
+    }
+
+    std::string folder_;
+    std::vector<File> files_;
+};
+
+// Makes the rows of one folder.
+class Rows {
+  public:
+    Rows(const std::string& folder, const std::vector<Item>& items)
+        : folder_(folder), below_(rel_path(folder)), subtitles_(folder, items) {}
+
+    json row(const Item& item) const {
+        const std::string path = join_path(folder_, item.name);
+        const std::string relative = join_path(below_, item.name);
+        struct stat status {};
+        if (const auto found = lstat_of(path)) status = *found;
+        const std::string_view kind = item.is_dir ? "dir" : media::file_kind(item.name);
+        const bool datastore = item.is_dir && folder_ == STORAGE_ROOT && DS_RE.matches(item.name);
+        const bool locked =
+            datastore ||
+            (item.is_dir && (owners_.is_account_root(path) || owners_.is_tenant_home(path)));
+        const bool viewable = kind == "image" || kind == "pdf" || kind == "audio";
+        return {{"name", disp(item.name)},
+                {"is_dir", item.is_dir},
+                {"tok", path_token(relative)},
+                {"href", item.is_dir ? browse_href(relative) : download_href(relative)},
+                {"size", shown_size(status)},
+                {"mtime", shown_mtime(status)},
+                {"locked", locked},
+                {"datastore", datastore},
+                {"video", kind == "video"},
+                {"vid", kind == "video" ? film(item.name, path, relative) : json()},
+                {"kind", kind},
+                {"purl", viewable ? json(media_url("preview", path)) : json()}};
+    }
+
+  private:
+    std::string media_url(const char* endpoint, const std::string& path) const {
+        return url_for(endpoint, {{"token", media::make_media_token(path, user_)}});
+    }
+
+    json film(const std::string& name, const std::string& path, const std::string& relative) const {
+        const std::string type = guess_type(name);
+        return {{"name", disp(name)},
+                {"mime", type.empty() ? "video/mp4" : type},
+                {"url", media_url("media", path)},
+                {"castable", media::is_castable(name)},
+                {"subpath", path_token(relative)},
+                {"vid", media::media_id(path)},
+                {"subs", subtitles_.of(split_extension(name).first, user_)}};
+    }
+
+    const std::string folder_, below_;
+    const std::string user_ = session().text("user");
+    const accounts::Owners owners_;
+    const Subtitles subtitles_;
+};
+
+}  // namespace
+
+json_array list_entries(const std::string& folder) {
+    const std::vector<Item> items = items_of(folder);
+    const Rows rows(folder, items);
+    json_array entries;
+    entries.reserve(items.size());
+    for (const Item& item : items)
+        if (!item.is_link) entries.push_back(rows.row(item));
+    return entries;
+}
+
+int64_t count_selectable(const json_array& entries) {
+    return std::count_if(entries.begin(), entries.end(),
+                         [](const json& entry) { return !truthy(member(entry, "locked")); });
+}
+
+bool is_hidden(const std::string& folder, std::string_view name) {
+    if (name == "lost+found") return true;
+    return folder == STORAGE_ROOT && (web::is_system_entry(name) || vault::is_vault_name(name));
+}
+
+std::string shown_size(const struct stat& status) {
+    return S_ISREG(status.st_mode) ? human(double(status.st_size)) : "";
+}
+
+std::string shown_mtime(const struct stat& status) {
+    if (!status.st_ino) return "";
+    return local_time(double(status.st_mtim.tv_sec), "%Y-%m-%d %H:%M").value_or("");
+}
+
+}  // namespace zarn::files

@@ -1,0 +1,28 @@
+// What the file browser shows of a folder: one row for each folder and file, never links, nor what
+// belongs to the system or to a vault.
+//
+// A row: name is_dir tok href size mtime locked datastore video vid kind purl. Texts are as shown;
+// `tok` and `href` lead to the real name. `vid` is what the player takes, `purl` what the viewer
+// does.
+#pragma once
+
+#include <sys/stat.h>
+
+#include <string>
+#include <string_view>
+
+#include "platform/json.h"
+
+namespace zarn::files {
+
+// Folders first, then by name without regard to case. Empty for a folder that can't be read.
+json_array list_entries(const std::string& folder);
+int64_t count_selectable(const json_array& entries);  // all but locked folders
+
+// Entries of `folder` that nobody sees, whoever asks.
+bool is_hidden(const std::string& folder, std::string_view name);
+
+std::string shown_size(const struct stat& status);   // "" for what is no file
+std::string shown_mtime(const struct stat& status);  // "2026-12-22 10:00"
+
+}  // namespace zarn::files

@@ -1,0 +1,93 @@
+#include "files/search.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+
+#include <memory>
+
+#include "core/constants.h"
+#include "core/show.h"
+#include "files/listing.h"
+#include "files/paths.h"
+#include "platform/files.h"
+#include "platform/text.h"
+
+namespace zarn::files {
+namespace {
+
+class Search {
+  public:
+    Search(const std::string& folder, const std::string& text)
+        : folder_(folder), below_(rel_path(folder)), text_(lower(text)) {}
+
+    SearchResult run() {
+        walk(::open(c_path(folder_), O_RDONLY | O_DIRECTORY | O_CLOEXEC), "", 0);
+        return std::move(result_);
+    }
+
+  private:
+    // Goes into each folder where it meets it, so that what lies together is found together.
+    void walk(int file, const std::string& way, int depth) {
+        const std::unique_ptr<DIR, int (*)(DIR*)> folder(file < 0 ? nullptr : ::fdopendir(file),
+                                                         ::closedir);
+        if (!folder) return;
+        while (const dirent* entry = ::readdir(folder.get())) {
+            const std::string name = entry->d_name;
+            if (name == "." || name == "..") continue;
+            if (result_.entries.size() >= SEARCH_MAX_RESULTS || examined_ >= SEARCH_MAX_SCAN) {
+                result_.truncated = true;
+                return;
+            }
+            examined_++;
+            const unsigned char type = type_of(file, *entry);
+            if (type == DT_UNKNOWN || type == DT_LNK) continue;
+            if (is_hidden(way.empty() ? folder_ : "", name)) continue;
+            if (way.empty() && folder_ == STORAGE_ROOT && name.ends_with(VAULT_SUFFIX)) continue;
+            if (type != DT_DIR) {
+                if (lower(name).find(text_) != name.npos) add(file, way, name);
+            } else if (depth < SEARCH_MAX_DEPTH) {
+                const int next =
+                    ::openat(file, name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+                walk(next, join_path(way, name), depth + 1);
+            }
+        }
+    }
+
+    static unsigned char type_of(int folder, const dirent& entry) {
+        if (entry.d_type != DT_UNKNOWN) return entry.d_type;  // some file systems don't tell
+        struct stat status {};
+        if (::fstatat(folder, entry.d_name, &status, AT_SYMLINK_NOFOLLOW) != 0) return DT_UNKNOWN;
+        return IFTODT(status.st_mode);
+    }
+
+    void add(int folder, const std::string& way, const std::string& name) {
+        struct stat status {};
+        ::fstatat(folder, name.c_str(), &status, AT_SYMLINK_NOFOLLOW);
+        const std::string holder = join_path(below_, way), path = join_path(holder, name);
+        result_.entries.push_back({{"name", disp(name)},
+                                   {"is_dir", false},
+                                   {"tok", path_token(path)},
+                                   {"href", download_href(path)},
+                                   {"size", shown_size(status)},
+                                   {"mtime", shown_mtime(status)},
+                                   {"locked", false},
+                                   {"video", false},
+                                   {"vid", nullptr},
+                                   {"kind", "file"},
+                                   {"purl", nullptr},
+                                   {"loc", disp(way)},
+                                   {"loc_href", browse_href(holder)}});
+    }
+
+    const std::string folder_, below_, text_;
+    SearchResult result_;
+    int examined_ = 0;
+};
+
+}  // namespace
+
+SearchResult search_files(const std::string& folder, const std::string& text) {
+    return Search(folder, text).run();
+}
+
+}  // namespace zarn::files

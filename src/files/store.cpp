@@ -1,0 +1,25 @@
+#include "files/store.h"
+
+#include "accounts/groups.h"
+#include "accounts/owners.h"
+#include "accounts/quota.h"
+
+namespace zarn::files {
+
+std::optional<Stored> store(Spool spool, const Place& place) {
+    const uint64_t size = spool.size;
+    if (accounts::quota_would_exceed(place.user, size)) return {};
+
+    const std::string& owned = place.owner_folder.empty() ? place.folder : place.owner_folder;
+    const accounts::Owners owners;
+    Published published = publish(std::move(spool), place.folder, place.name,
+                                  accounts::ownership_for(owners, owned, 0640));
+    accounts::quota_stored(place.user, size);
+    return Stored{published.name, owners.owning_account(owned), published.owner_error};
+}
+
+bool stays_in(const std::string& folder, const std::string& name) {
+    return parent_path(real_path(join_path(folder, name))) == real_path(folder);
+}
+
+}  // namespace zarn::files

@@ -1,0 +1,31 @@
+// Where every received, fetched or produced file enters the storage: within the quota, whole, owned
+// by the FTP account that the folder belongs to, and never over something that is there.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "platform/files.h"
+
+namespace zarn::files {
+
+struct Place {
+    std::string folder;             // as safe_subpath() gives it
+    std::string name;               // one clean file name; a taken one gets a number
+    std::string user;               // whose quota counts
+    std::string owner_folder = {};  // decides whose file it is; `folder` when not given
+};
+
+struct Stored {
+    std::string name;         // the name that was free
+    std::string account;      // the FTP account that owns the file; "" for none
+    std::string owner_error;  // why the account couldn't get it; the file is there all the same
+};
+
+// Nothing when the user's quota has no room for it. OsError when it can't be written.
+std::optional<Stored> store(Spool spool, const Place& place);
+
+// False for a name that is a link to somewhere else: what is received must not be named after it.
+bool stays_in(const std::string& folder, const std::string& name);
+
+}  // namespace zarn::files

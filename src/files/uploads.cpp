@@ -1,0 +1,146 @@
+#include "files/uploads.h"
+
+#include <sys/stat.h>
+
+#include "accounts/groups.h"
+#include "accounts/quota.h"
+#include "core/constants.h"
+#include "files/paths.h"
+#include "files/store.h"
+#include "platform/text.h"
+#include "web/language.h"
+#include "web/paths.h"
+
+namespace zarn::files {
+namespace {
+
+// What the answer says. A warning is a success that people should read.
+struct Outcome {
+    bool ok;
+    std::string text;
+    int status = 0;  // 0: 200 or 400
+    bool warning = false;
+};
+
+// Where a file goes. In the query it can be judged before the body, which may be gigabytes, is
+// read.
+struct Target {
+    bool in_query = request().query.has("base");
+    std::string base, relative_path;
+    bool wants_json = false;
+
+    Target() {
+        const Values& fields = in_query ? request().query : request().form();
+        relative_path = trim(fields.get("relpath"));
+        wants_json = !fields.get("xhr").empty();
+        try {
+            base = detok(trim(fields.get("base")));
+        } catch (const ValueError&) {
+            // The user's top folder.
+        }
+    }
+};
+
+Response answer(const Target& target, const Outcome& outcome) {
+    if (target.wants_json)
+        return json_response({{"ok", outcome.ok}, {"msg", outcome.text}}, outcome.status
+                                                                              ? outcome.status
+                                                                          : outcome.ok ? 200
+                                                                                       : 400);
+    flash(replace_all(outcome.text, "&mdash;", "—"), outcome.ok && !outcome.warning ? "ok" : "err");
+    return redirect(browse_href(target.base));
+}
+
+Outcome over_quota(int status = 0) {
+    return {false, web::t("quota_exceeded"), status};
+}
+
+Outcome told(const Stored& stored) {
+    if (stored.account.empty())
+        return {
+            .ok = true,
+            .text = format("Uploaded '%s'. Note: this folder isn't tied to an FTP account, so no "
+                           "FTP owner was set.",
+                           stored.name),
+            .warning = true};
+    if (!stored.owner_error.empty())
+        return {false, format("Uploaded '%s', but setting owner failed: %s", stored.name,
+                              stored.owner_error)};
+    return {true, format("Uploaded '%s' &mdash; owned by FTP account '%s'.", stored.name,
+                         stored.account)};
+}
+
+// "photos/2024/a b.jpg", as a browser names a file of a dropped folder, in parts. What climbs is
+// left out.
+std::vector<std::string> parts_of(const std::string& relative_path) {
+    std::vector<std::string> parts = split(replace_all(relative_path, "\\", "/"), "/");
+    std::erase_if(parts,
+                  [](const auto& part) { return part.empty() || part == "." || part == ".."; });
+    return parts;
+}
+
+// Makes the missing ones of a chain of folders, each inside the one before, and gives them to the
+// FTP account that owns `base`.
+void make_owned_folders(const std::string& base, const std::vector<std::string>& names) {
+    std::string folder = base;
+    for (const std::string& name : names) {
+        folder = join_path(folder, name);
+        if (is_folder(folder)) continue;
+        if (::mkdir(c_path(folder), 0777) != 0) {
+            if (is_folder(folder)) continue;  // another upload was quicker
+            throw_errno(folder);
+        }
+        const accounts::Owners owners;
+        if (!owners.owning_account(base).empty())
+            accounts::give_to(folder, accounts::ownership_for(owners, base, 0750));
+    }
+}
+
+Outcome receive(const Target& target) {
+    FilePart* part = request().file("file");
+    if (!part || part->filename.empty()) return {false, "No file selected."};
+
+    std::string base;
+    try {
+        base = web::safe_subpath(target.base);
+    } catch (const ValueError&) {
+        return {false, "Invalid target folder."};
+    }
+    if (!is_folder(base)) return {false, "Target folder does not exist."};
+
+    std::vector<std::string> parts = parts_of(target.relative_path);
+    const std::string name = secure_filename(parts.empty() ? part->filename : parts.back());
+    if (!parts.empty()) parts.pop_back();
+    std::vector<std::string> folders;
+    for (const std::string& each : parts)
+        if (std::string clean = secure_filename(each); !clean.empty()) folders.push_back(clean);
+
+    if (!folders.empty() && base == STORAGE_ROOT && DS_RE.matches(folders[0]))
+        return {false, "That name is reserved for storage datastores."};
+    const std::string folder = real_path(join_path(base, join(folders, "/")));
+    if (!is_within(folder, base)) fail(400);
+    if (name.empty()) return {false, "Invalid file name."};
+    try {
+        make_owned_folders(base, folders);
+    } catch (const OsError& error) {
+        return {false, format("Could not create folder: %s", error)};
+    }
+    if (!stays_in(folder, name)) fail(400);
+
+    const auto stored = store(
+        std::move(part->spool),
+        {.folder = folder, .name = name, .user = session().text("user"), .owner_folder = base});
+    return stored ? told(*stored) : over_quota();
+}
+
+}  // namespace
+
+Response upload() {
+    const Target target;
+    const uint64_t declared = request().content_length();
+    if (target.in_query && declared && accounts::quota_would_exceed(declared))
+        return answer(target, over_quota(413));
+    return answer(target, receive(target));
+}
+
+}  // namespace zarn::files

@@ -1,0 +1,115 @@
+#include "media/serve.h"
+
+#include "core/constants.h"
+#include "core/show.h"
+#include "media/kinds.h"
+#include "media/tokens.h"
+#include "platform/log.h"
+#include "platform/text.h"
+#include "web/login_log.h"
+#include "web/paths.h"
+
+namespace zarn::media {
+namespace {
+
+constexpr uint64_t LONGEST_SUBTITLE = 16 << 20;
+
+// The file that a token opens for this request; 403 or 404, with a line in the log, where it
+// doesn't. `kind` is the first word of that line.
+std::string authorized_media_path(const std::string& token, const char* kind) {
+    const std::string user = session().text("user"), ip = web::client_ip();
+    if (user.empty()) {
+        log_info("%s DENIED no-session-no-cast-token ip=%s", kind, ip);
+        fail(403);
+    }
+    const auto opened = read_media_token(token);
+    if (!opened) {
+        log_info("%s DENIED bad-token user=%s ip=%s", kind, user, ip);
+        fail(403);
+    }
+    if (opened->owner != user) {
+        log_info("%s DENIED owner-mismatch %s!=%s ip=%s", kind, opened->owner, user, ip);
+        fail(403);
+    }
+    const std::string path = real_path(opened->path);
+    if (!is_within(path, web::jail_root())) {
+        log_warning("%s DENIED outside-owner-jail owner=%s path=%s ip=%s", kind, user, disp(path),
+                    ip);
+        fail(403);
+    }
+    if (!is_file(path)) {
+        log_info("%s NOTFOUND %s ip=%s", kind, disp(path), ip);
+        fail(404);
+    }
+    return path;
+}
+
+bool is_digit(char c) {
+    return c >= '0' && c <= '9';
+}
+
+// Whether a time such as "00:01:02,250" begins at `at`.
+bool is_time(std::string_view text, size_t at) {
+    constexpr std::string_view FORM = "00:00:00,0";
+    if (text.size() - at < FORM.size()) return false;
+    for (size_t i = 0; i < FORM.size(); i++)
+        if (FORM[i] == '0' ? !is_digit(text[at + i]) : text[at + i] != FORM[i]) return false;
+    return true;
+}
+
+}  // namespace
+
+Response media(const std::string& token) {
+    const std::string path = authorized_media_path(token, "media");
+    const bool plays = is_video(path);
+    std::string type = plays ? guess_type(base_name(path)) : "application/octet-stream";
+    if (type.empty()) type = "video/mp4";
+    return send_file(path,
+                     {.name = disp(base_name(path)), .attachment = !plays, .content_type = type});
+}
+
+Response subtitle(const std::string& token) {
+    const std::string path = authorized_media_path(token, "sub");
+    std::string text;
+    try {
+        if (const auto status = stat_of(path);
+            !status || uint64_t(status->st_size) > LONGEST_SUBTITLE)
+            fail(404);
+        text = valid_utf8(read_file(path));
+    } catch (const OsError&) {
+        fail(404);
+    }
+    if (extension_of(path) != ".vtt") text = srt_to_vtt(text);
+    return text_response(text, "text/vtt; charset=utf-8");
+}
+
+Response preview(const std::string& token) {
+    const std::string path = authorized_media_path(token, "preview");
+    const std::string extension = extension_of(path);
+    if (!PREVIEW_EXTS.contains(extension)) fail(404);
+
+    Response response = send_file(path, {.name = disp(base_name(path))});
+    // A document that somebody uploaded must not run scripts in the panel's name. The browser's PDF
+    // viewer doesn't work in a sandbox; our own page shows it in a frame.
+    if (extension == ".pdf") {
+        response.headers.set("X-Frame-Options", "SAMEORIGIN");
+        response.headers.set(
+            "Content-Security-Policy",
+            "default-src 'none'; object-src 'self'; img-src 'self'; frame-ancestors 'self'");
+    } else {
+        response.headers.set("Content-Security-Policy",
+                             "default-src 'none'; img-src 'self'; media-src 'self'; "
+                             "style-src 'unsafe-inline'; sandbox");
+    }
+    return response;
+}
+
+std::string srt_to_vtt(std::string_view text) {
+    const std::string lines = replace_all(replace_all(text, "\r\n", "\n"), "\r", "\n");
+    std::string vtt = "WEBVTT\n\n" + lines;
+    for (size_t comma = vtt.find(','); comma != vtt.npos; comma = vtt.find(',', comma + 1))
+        if (comma >= 8 && is_time(vtt, comma - 8)) vtt[comma] = '.';
+    return vtt;
+}
+
+}  // namespace zarn::media

@@ -1,0 +1,17 @@
+// The files behind media tokens, for the players and viewers of the panel's own pages.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "platform/http.h"
+
+namespace zarn::media {
+
+Response media(const std::string& token);     // GET /media/<token>: videos play, all else downloads
+Response subtitle(const std::string& token);  // GET /subtitle/<token>: always WebVTT
+Response preview(const std::string& token);   // GET /preview/<token>: images, sound and PDF
+
+std::string srt_to_vtt(std::string_view text);
+
+}  // namespace zarn::media

@@ -1,0 +1,73 @@
+// What fetch.cpp and smtp.cpp share: one libcurl transfer that gives up on a silent server and
+// carries exceptions out of its callbacks.
+#pragma once
+
+#include <curl/curl.h>
+
+#include <exception>
+#include <memory>
+#include <string>
+
+namespace zarn {
+
+// The socket for CURLOPT_OPENSOCKETFUNCTION: libcurl's own would be inherited by every program that
+// is started meanwhile.
+curl_socket_t open_socket(void*, curlsocktype, curl_sockaddr* address);
+
+class Transfer {
+  public:
+    // `timeout` is in seconds without any progress, from the look-up of the name to the last byte.
+    explicit Transfer(double timeout);
+    Transfer(const Transfer&) = delete;
+
+    template <class Value>
+    void set(CURLoption option, Value value) {
+        curl_easy_setopt(curl_.get(), option, value);
+    }
+    void set(CURLoption option, const std::string& value) { set(option, value.c_str()); }
+
+    // Once. Throws what a callback threw, or a TimeoutError; any other failure is the caller's to
+    // judge. The connection is closed when it returns, and no callback runs any more.
+    CURLcode run();
+    std::string reason(CURLcode code) const;
+
+    // Runs the C++ part of a callback. False when it returned false or threw, which has to end the
+    // transfer. The time it takes isn't held against the server.
+    template <class Work>
+    bool guard(Work&& work) {
+        bool go_on = false;
+        try {
+            go_on = work();
+        } catch (...) {
+            thrown_ = std::current_exception();
+        }
+        heard();
+        return go_on;
+    }
+
+  private:
+    void heard();
+    static int watch(void* self, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent);
+
+    const double timeout_;
+    double last_heard_ = 0;
+    curl_off_t moved_ = 0;
+    bool timed_out_ = false;
+    std::exception_ptr thrown_;
+    char error_[CURL_ERROR_SIZE] = "";
+    std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> curl_;
+};
+
+// A list of texts in libcurl's form.
+class CurlList {
+  public:
+    void add(const std::string& text) { items_.reset(grown(items_.release(), text)); }
+    curl_slist* get() const { return items_.get(); }
+
+  private:
+    static curl_slist* grown(curl_slist* list, const std::string& text);
+    std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> items_{nullptr,
+                                                                       curl_slist_free_all};
+};
+
+}  // namespace zarn

@@ -1,0 +1,277 @@
+#include "platform/fetch.h"
+
+#include <arpa/inet.h>
+#include <netdb.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+#include "platform/curl.h"
+#include "platform/text.h"
+
+namespace zarn {
+namespace {
+
+// --- Inner addresses ---
+
+// Networks that are nobody's public servers, and the parts of them that are. The last three leave
+// only 2000::/3 of IPv6.
+constexpr std::string_view INNER[] = {
+    "0.0.0.0/8",       "10.0.0.0/8",     "100.64.0.0/10", "127.0.0.0/8",    "169.254.0.0/16",
+    "172.16.0.0/12",   "192.0.0.0/24",   "192.0.2.0/24",  "192.168.0.0/16", "198.18.0.0/15",
+    "198.51.100.0/24", "203.0.113.0/24", "224.0.0.0/4",   "240.0.0.0/4",    "2001::/23",
+    "2001:db8::/32",   "2002::/16",      "3fff::/20",     "::/3",           "4000::/2",
+    "8000::/1"};
+constexpr std::string_view PUBLIC_PARTS[] = {"192.0.0.9/32",  "192.0.0.10/32", "2001:1::1/128",
+                                             "2001:1::2/128", "2001:3::/32",   "2001:4:112::/48",
+                                             "2001:20::/28",  "2001:30::/28",  "fec0::/10"};
+
+// The bytes of an address, 4 or 16 of them; none for a text that is no address.
+std::string address_bytes(const std::string& address) {
+    char bytes[16];
+    if (inet_pton(AF_INET, address.c_str(), bytes) == 1) return std::string(bytes, 4);
+    std::string without_zone = address.substr(0, address.find('%'));
+    if (inet_pton(AF_INET6, without_zone.c_str(), bytes) != 1) return "";
+    std::string all(bytes, 16);
+    static const std::string MAPPED("\0\0\0\0\0\0\0\0\0\0\xff\xff", 12);
+    return all.starts_with(MAPPED) ? all.substr(12) : all;
+}
+
+bool lies_in(const std::string& address, std::string_view network) {
+    size_t slash = network.find('/');
+    auto start = address_bytes(std::string(network.substr(0, slash)));
+    if (start.size() != address.size()) return false;
+    int bits = int(parse_int(network.substr(slash + 1)).value());
+    for (size_t i = 0; bits > 0; i++, bits -= 8)
+        if (uint8_t(start[i] ^ address[i]) >> std::max(0, 8 - bits)) return false;
+    return true;
+}
+
+std::string address_text(const sockaddr* address) {
+    char text[NI_MAXHOST] = "";
+    socklen_t size = address->sa_family == AF_INET6 ? sizeof(sockaddr_in6) : sizeof(sockaddr_in);
+    getnameinfo(address, size, text, sizeof text, nullptr, 0, NI_NUMERICHOST);
+    return text;
+}
+
+std::vector<std::string> addresses_of(const std::string& host) {
+    addrinfo* found = nullptr;
+    addrinfo wanted{.ai_socktype = SOCK_STREAM};  // of every family, whatever this host has
+    if (int error = getaddrinfo(host.c_str(), nullptr, &wanted, &found); error != 0)
+        throw ValueError(gai_strerror(error));
+    std::vector<std::string> addresses;
+    for (auto* item = found; item; item = item->ai_next)
+        addresses.push_back(address_text(item->ai_addr));
+    freeaddrinfo(found);
+    return addresses;
+}
+
+// --- URLs ---
+
+class Url {
+  public:
+    explicit Url(const std::string& text) { follow(text); }
+    // Takes an absolute URL or one relative to this.
+    void follow(const std::string& text) {
+        auto code = curl_url_set(url_.get(), CURLUPART_URL, text.c_str(),
+                                 CURLU_URLENCODE | CURLU_NON_SUPPORT_SCHEME);
+        if (code != CURLUE_OK) throw ValueError(curl_url_strerror(code));
+    }
+    std::string part(CURLUPart part, unsigned flags = 0) const {
+        char* text = nullptr;
+        if (curl_url_get(url_.get(), part, &text, flags) != CURLUE_OK) return "";
+        std::string result = text;
+        curl_free(text);
+        return result;
+    }
+    std::string text() const { return part(CURLUPART_URL); }
+    std::string host() const {
+        auto host = part(CURLUPART_HOST, CURLU_PUNYCODE);
+        return host.starts_with('[') ? host.substr(1, host.size() - 2) : host;
+    }
+    std::string origin() const {
+        return part(CURLUPART_SCHEME) + "://" + part(CURLUPART_HOST) + ":" +
+               part(CURLUPART_PORT, CURLU_DEFAULT_PORT);
+    }
+    bool is_web() const {
+        auto scheme = part(CURLUPART_SCHEME);
+        return scheme == "http" || scheme == "https";
+    }
+
+  private:
+    std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> url_{curl_url(), curl_url_cleanup};
+};
+
+// --- One request and its answer ---
+
+class Exchange {
+  public:
+    Exchange(const Url& url, const FetchOptions& options, bool follow)
+        : options_(options), follow_(follow), transfer_(options.timeout) {
+        result_.url = url.text();
+        transfer_.set(CURLOPT_URL, result_.url);
+        transfer_.set(CURLOPT_PROTOCOLS_STR, "http,https");
+        transfer_.set(CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));
+        transfer_.set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+        set_request();
+        transfer_.set(CURLOPT_HEADERFUNCTION, &Exchange::on_header);
+        transfer_.set(CURLOPT_HEADERDATA, this);
+        transfer_.set(CURLOPT_WRITEFUNCTION, &Exchange::on_piece);
+        transfer_.set(CURLOPT_WRITEDATA, this);
+        if (!options.public_only) return;
+        transfer_.set(CURLOPT_PROXY, "");
+        transfer_.set(CURLOPT_OPENSOCKETFUNCTION, &Exchange::open_public_socket);
+        transfer_.set(CURLOPT_OPENSOCKETDATA, this);
+    }
+
+    FetchResult run() {
+        CURLcode code = transfer_.run();
+        if (code == CURLE_OK || ended_) return std::move(result_);
+        if (blocked_) throw BlockedAddress("host resolves to a disallowed address");
+        throw ValueError(transfer_.reason(code));
+    }
+
+    // Where the answer sends us, or "".
+    static std::string target(const FetchResult& answer) {
+        static constexpr std::array REDIRECTS = {301, 302, 303, 307, 308};
+        bool redirect = std::ranges::find(REDIRECTS, answer.status) != REDIRECTS.end();
+        return redirect ? answer.headers.get("Location") : "";
+    }
+
+  private:
+    void set_request() {
+        if (options_.method == "HEAD") transfer_.set(CURLOPT_NOBODY, 1L);
+        if (!options_.body.empty() || options_.method == "POST") {
+            transfer_.set(CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(options_.body.size()));
+            transfer_.set(CURLOPT_POSTFIELDS, options_.body.data());
+        }
+        transfer_.set(CURLOPT_CUSTOMREQUEST, options_.method);
+        for (auto& [name, value] : options_.headers.fields())
+            headers_.add(value.empty() ? name + ";" : name + ": " + value);
+        headers_.add("Expect:");  // servers that don't know it cost a second
+        transfer_.set(CURLOPT_HTTPHEADER, headers_.get());
+    }
+
+    static size_t on_header(char* data, size_t, size_t size, void* self) {
+        auto& exchange = *static_cast<Exchange*>(self);
+        return exchange.transfer_.guard([&] { return exchange.header({data, size}); }) ? size : 0;
+    }
+    static size_t on_piece(char* data, size_t, size_t size, void* self) {
+        auto& exchange = *static_cast<Exchange*>(self);
+        return exchange.transfer_.guard([&] { return exchange.piece({data, size}); }) ? size : 0;
+    }
+    static curl_socket_t open_public_socket(void* self, curlsocktype use, curl_sockaddr* address) {
+        if (is_inner_address(address_text(&address->addr))) {
+            static_cast<Exchange*>(self)->blocked_ = true;
+            return CURL_SOCKET_BAD;
+        }
+        return open_socket(nullptr, use, address);
+    }
+
+    // Also sees interim answers (1xx), which a final one follows, and trailers behind the body.
+    bool header(std::string_view line) {
+        while (line.ends_with('\n') || line.ends_with('\r')) line.remove_suffix(1);
+        if (line.starts_with("HTTP/")) {
+            size_t blank = line.find(' ');
+            result_.status =
+                int(parse_int(line.substr(std::min(blank, line.size()), 4)).value_or(0));
+            result_.headers = {};
+            in_head_ = true;
+        } else if (in_head_ && line.empty()) {
+            in_head_ = false;
+            return result_.status < 200 || head_done();
+        } else if (size_t colon = line.find(':'); in_head_ && colon != line.npos && colon > 0) {
+            result_.headers.add(std::string(line.substr(0, colon)), trim(line.substr(colon + 1)));
+        }
+        return true;
+    }
+
+    bool head_done() {
+        if (follow_ && !target(result_).empty()) return end();  // its body is for nobody
+        auto length = parse_int(result_.headers.get("Content-Length"));
+        if (length && options_.method != "HEAD")
+            check_size(uint64_t(std::max(*length, int64_t(0))));
+        return !options_.on_headers || options_.on_headers(result_.status, result_.headers) ||
+               end();
+    }
+
+    bool piece(std::string_view bytes) {
+        received_ += bytes.size();
+        check_size(received_);
+        if (options_.on_body) return options_.on_body(bytes) || end();
+        result_.body += bytes;
+        return true;
+    }
+
+    void check_size(uint64_t size) const {
+        uint64_t most = options_.max_bytes.value_or(options_.on_body ? UINT64_MAX : 16 << 20);
+        if (size > most) throw ValueError("too large");
+    }
+
+    bool end() {
+        ended_ = true;
+        return false;
+    }
+
+    const FetchOptions& options_;
+    const bool follow_;
+    Transfer transfer_;
+    CurlList headers_;
+    FetchResult result_;
+    uint64_t received_ = 0;
+    bool in_head_ = false;
+    bool ended_ = false;  // by us, on purpose
+    bool blocked_ = false;
+};
+
+// The next request after a redirect, as browsers send it.
+void adapt(FetchOptions& options, int status, bool same_origin) {
+    bool becomes_get = status == 303 || (status < 303 && options.method == "POST");
+    if (becomes_get && options.method != "HEAD") {
+        options.method = "GET";
+        options.body.clear();
+        options.headers.remove("Content-Type");
+    }
+    if (same_origin) return;
+    for (auto secret : {"Authorization", "Cookie"}) options.headers.remove(secret);
+}
+
+}  // namespace
+
+bool is_inner_address(const std::string& address) {
+    auto bytes = address_bytes(address);
+    if (bytes.empty()) return true;
+    auto holds_it = [&](std::string_view network) { return lies_in(bytes, network); };
+    return std::ranges::none_of(PUBLIC_PARTS, holds_it) && std::ranges::any_of(INNER, holds_it);
+}
+
+bool is_public_host(const std::string& host) {
+    try {
+        return std::ranges::none_of(addresses_of(host), is_inner_address);
+    } catch (const ValueError&) {
+        return false;
+    }
+}
+
+FetchResult fetch(const std::string& address, const FetchOptions& wanted) {
+    FetchOptions options = wanted;
+    Url url(address);
+    if (!url.is_web()) throw ValueError("only http and https URLs can be fetched");
+    for (int left = options.redirects;; left--) {
+        // One inner address refuses the whole host, even if another one would answer first.
+        if (options.public_only && std::ranges::any_of(addresses_of(url.host()), is_inner_address))
+            throw BlockedAddress("host resolves to a disallowed address");
+        auto result = Exchange(url, options, wanted.redirects > 0).run();
+        auto target = Exchange::target(result);
+        if (target.empty() || wanted.redirects <= 0) return result;
+        if (left <= 0) throw ValueError("too many redirects");
+        auto origin = url.origin();
+        url.follow(target);
+        if (!url.is_web()) throw ValueError("disallowed redirect scheme");
+        adapt(options, result.status, url.origin() == origin);
+    }
+}
+
+}  // namespace zarn

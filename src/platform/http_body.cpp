@@ -1,0 +1,254 @@
+// Bodies of requests: url-encoded and multipart forms, raw text. A file part never passes through
+// memory whole: it goes piece by piece to an unnamed file on the storage volume, or to the caller.
+#include <string.h>
+
+#include <algorithm>
+
+#include "platform/errors.h"
+#include "platform/http.h"
+#include "platform/text.h"
+
+namespace zarn {
+namespace {
+
+constexpr size_t MOST_FORM = 16 << 20;  // bytes of all text fields together
+constexpr size_t MOST_FIELDS = 100000;  // each costs far more memory than it takes up in the body
+constexpr size_t MOST_FILES = 1000;     // each holds a descriptor
+constexpr size_t MOST_HEADER_LINE = 16 << 10;
+constexpr size_t BUFFER = 256 << 10;
+
+// The parameter of a field such as: form-data; name="file"; filename="a \"b\".txt"
+std::optional<std::string> parameter(std::string_view field, std::string_view name) {
+    size_t at = field.find(';');
+    while (at < field.size()) {
+        size_t equals = std::min(field.find_first_of("=;", at + 1), field.size());
+        std::string key = lower(trim(field.substr(at + 1, equals - at - 1)));
+        at = equals;
+        if (at == field.size() || field[at] == ';') continue;
+        std::string value;
+        at = std::min(field.find_first_not_of(" \t", at + 1), field.size());
+        if (at < field.size() && field[at] == '"') {
+            while (++at < field.size() && field[at] != '"') {
+                bool escaped = field[at] == '\\' && at + 1 < field.size() &&
+                               (field[at + 1] == '"' || field[at + 1] == '\\');
+                value += field[escaped ? ++at : at];
+            }
+            at = std::min(field.find(';', at), field.size());
+        } else {
+            size_t end = std::min(field.find(';', at), field.size());
+            value = trim(field.substr(at, end - at));
+            at = end;
+        }
+        if (key == name) return value;
+    }
+    return {};
+}
+
+// Takes a multipart body apart. Pieces are views into one buffer, which the next call overwrites.
+class MultipartReader {
+  public:
+    MultipartReader(const Request::BodyReader& body, const std::string& boundary)
+        : body_(body), delimiter_("\r\n--" + boundary), buffer_(BUFFER) {}
+
+    // Goes to the next part and reads its header; false behind the last one.
+    bool next(Headers& headers) {
+        if (!started_ && !start()) return false;
+        while (end_ - begin_ < 2) fill();
+        if (unread().starts_with("--")) {
+            while (body_(buffer_.data(), buffer_.size())) continue;
+            return false;
+        }
+        if (!trim(line()).empty()) fail(400);
+        headers = {};
+        for (std::string text = line(); !text.empty(); text = line()) {
+            size_t colon = text.find(':');
+            if (colon == text.npos || headers.fields().size() == 100) fail(400);
+            headers.add(text.substr(0, colon), trim(text.substr(colon + 1)));
+        }
+        return true;
+    }
+
+    // The next piece of the part; empty at its end.
+    std::string_view read() {
+        while (true) {
+            std::string_view rest = unread();
+            auto found = static_cast<const char*>(
+                memmem(rest.data(), rest.size(), delimiter_.data(), delimiter_.size()));
+            if (found == rest.data()) {
+                begin_ += delimiter_.size();
+                return {};
+            }
+            if (found) return take(size_t(found - rest.data()));
+            if (rest.size() >= delimiter_.size()) return take(rest.size() - delimiter_.size() + 1);
+            fill();
+        }
+    }
+
+  private:
+    // Passes over what stands before the first delimiter. An empty body has no parts.
+    bool start() {
+        started_ = true;
+        memcpy(buffer_.data(), "\r\n",
+               2);  // so that a delimiter at the very beginning is found too
+        end_ = 2;
+        if (!more()) return false;
+        while (!read().empty()) continue;
+        return true;
+    }
+
+    std::string_view unread() const { return {buffer_.data() + begin_, end_ - begin_}; }
+
+    std::string_view take(size_t size) {
+        begin_ += size;
+        return {buffer_.data() + begin_ - size, size};
+    }
+
+    bool more() {
+        memmove(buffer_.data(), buffer_.data() + begin_, end_ - begin_);
+        end_ -= std::exchange(begin_, 0);
+        size_t got = body_(buffer_.data() + end_, buffer_.size() - end_);
+        end_ += got;
+        return got;
+    }
+
+    void fill() {
+        if (!more()) fail(400);  // the closing delimiter is missing
+    }
+
+    std::string line() {
+        size_t end;
+        while ((end = unread().find("\r\n")) == std::string_view::npos) {
+            if (unread().size() > MOST_HEADER_LINE) fail(400);
+            fill();
+        }
+        std::string text(take(end));
+        begin_ += 2;
+        return text;
+    }
+
+    const Request::BodyReader& body_;
+    const std::string delimiter_;
+    std::vector<char> buffer_;
+    size_t begin_ = 0;
+    size_t end_ = 0;
+    bool started_ = false;
+};
+
+// The name of an uploaded file; nothing for a text field.
+std::optional<std::string> filename_of(std::string_view disposition) {
+    if (auto encoded = parameter(disposition, "filename*")) {
+        size_t quote = encoded->rfind('\'');  // UTF-8'language'name
+        if (quote != encoded->npos) return percent_decode(encoded->substr(quote + 1));
+    }
+    return parameter(disposition, "filename");
+}
+
+}  // namespace
+
+const Values& Request::form() {
+    read_form();
+    return form_;
+}
+
+std::vector<FilePart>& Request::files() {
+    read_form();
+    return files_;
+}
+
+FilePart* Request::file(std::string_view field) {
+    for (FilePart& part : files())
+        if (part.field == field) return &part;
+    return nullptr;
+}
+
+const std::string& Request::text(size_t most) {
+    if (!body_taken_) {
+        if (content_length() > most) fail(413);
+        body_taken_ = true;
+        std::string text;
+        size_t size = 0;
+        while (body_) {
+            if (size == text.size())
+                text.resize(std::min(std::max(size * 2, BUFFER / 4), most + 1));
+            size_t got = body_(text.data() + size, text.size() - size);
+            if (!got) break;
+            size += got;
+            if (size > most) fail(413);
+        }
+        text.resize(size);
+        text_ = std::move(text);
+    }
+    if (text_.size() > most) fail(413);
+    return text_;
+}
+
+json Request::body_json(size_t most) {
+    try {
+        return parse_json(text(most));
+    } catch (const ValueError&) {
+        return nullptr;
+    }
+}
+
+void Request::receive(const std::function<std::unique_ptr<PartSink>(const FilePart&)>& open) {
+    if (!body_taken_ && content_type() == "multipart/form-data")
+        read_multipart(open);
+    else
+        read_form();
+}
+
+void Request::read_form() {
+    if (form_read_) return;
+    std::string type = content_type();
+    if (type == "multipart/form-data" && !body_taken_) read_multipart({});
+    if (type == "application/x-www-form-urlencoded") {
+        const std::string& body = text(MOST_FORM);
+        if (size_t(std::count(body.begin(), body.end(), '&')) > MOST_FIELDS) fail(413);
+        form_ = Values::parse(body);
+    }
+    form_read_ = true;
+}
+
+void Request::read_multipart(
+    const std::function<std::unique_ptr<PartSink>(const FilePart&)>& open) {
+    auto boundary = parameter(headers.get("content-type"), "boundary");
+    if (!boundary || boundary->empty() || boundary->size() > 200) fail(400);
+    body_taken_ = true;
+    if (!body_) return;
+
+    MultipartReader reader(body_, *boundary);
+    size_t text_bytes = 0;
+    for (Headers header; reader.next(header);) {
+        if (form_.items().size() >= MOST_FIELDS || files_.size() >= MOST_FILES) fail(413);
+        std::string disposition = header.get("content-disposition");
+        std::string field = parameter(disposition, "name").value_or("");
+        auto filename = filename_of(disposition);
+        if (!filename) {
+            std::string text;
+            text_bytes += field.size();
+            for (auto piece = reader.read(); !piece.empty(); piece = reader.read()) {
+                if ((text_bytes += piece.size()) > MOST_FORM) fail(413);
+                text += piece;
+            }
+            form_.add(field, std::move(text));
+            continue;
+        }
+        FilePart part{field, *filename, header.get("content-type"), {}};
+        std::unique_ptr<PartSink> sink;
+        if (open)
+            sink = open(part);
+        else
+            part.spool = new_spool(spool_folder());
+        for (auto piece = reader.read(); !piece.empty(); piece = reader.read()) {
+            if (sink)
+                sink->write(piece);
+            else if (!open)
+                part.spool.write(piece);
+        }
+        if (sink) sink->finish();
+        // Only now: half a file must never look like a whole one.
+        files_.push_back(std::move(part));
+    }
+}
+
+}  // namespace zarn

@@ -1,0 +1,129 @@
+// The language of templates as a tree, and the parser that builds it from text.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <variant>
+#include <vector>
+
+#include "platform/json.h"
+#include "platform/template_values.h"
+
+namespace zarn::templates {
+
+// Where something stands in which template, for errors.
+struct Place {
+    std::string_view name;
+    int line = 1;
+};
+[[noreturn]] void fail_at(const Place& place,
+                          const std::string& text);  // ValueError "name:line: text"
+
+// Expressions. An absent one is a missing value.
+
+struct Expression;
+using ExpressionPtr = std::unique_ptr<Expression>;
+
+struct Arguments {
+    std::vector<ExpressionPtr> values;
+    std::vector<std::string> names;  // of the last ones
+};
+
+struct LoopState {
+    size_t index0 = 0, length = 0;
+};
+
+struct Constant {
+    json value;
+};
+struct Name {
+    std::string name;
+};
+struct Member {
+    ExpressionPtr object;
+    std::string name;
+};
+struct LoopMember {
+    json (*read)(const LoopState&);
+};
+struct List {
+    std::vector<ExpressionPtr> items;
+};
+struct Object {
+    std::vector<std::pair<ExpressionPtr, ExpressionPtr>> members;
+};
+struct And {
+    ExpressionPtr left, right;
+};
+struct Or {
+    ExpressionPtr left, right;
+};
+struct Choice {
+    ExpressionPtr condition, yes, no;
+};
+struct Apply {
+    const Operation* operation;
+    std::vector<ExpressionPtr> operands;
+};
+struct Call {  // of a macro or a registered function
+    std::string name;
+    Arguments arguments;
+};
+
+struct Expression {
+    std::variant<Constant, Name, Member, LoopMember, List, Object, And, Or, Choice, Apply, Call>
+        node;
+};
+
+// Statements
+
+struct Statement;
+using Block = std::vector<Statement>;
+
+struct Text {
+    std::string text;
+};
+struct Print {
+    ExpressionPtr value;
+};
+struct If {
+    ExpressionPtr condition;
+    Block body, otherwise;
+};
+struct For {
+    std::vector<std::string> targets;
+    ExpressionPtr source;
+    bool members = false;  // loops over the members of an object: name and value
+    Block body, otherwise;
+};
+struct Set {
+    std::string name;
+    ExpressionPtr value;
+};
+struct Macro {
+    std::string name;
+    std::vector<std::pair<std::string, ExpressionPtr>> parameters;  // with their defaults
+    Block body;
+};
+struct Include {
+    std::string name;
+};
+
+struct Statement {
+    Place place;
+    std::variant<Text, Print, If, For, Set, Macro, Include> node;
+};
+
+struct Template {
+    Block body;
+    // For the check that everything named exists, once all templates are read.
+    std::vector<std::pair<Place, std::string>> includes, calls;
+    std::vector<std::string> macros;
+};
+
+// `name` must outlive the template.
+Template parse_template(std::string_view name, std::string_view text);
+
+}  // namespace zarn::templates

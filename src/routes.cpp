@@ -1,0 +1,176 @@
+// One line a URL: rule, methods, gates (outermost first), endpoint, handler. A rule without a
+// handler answers 501.
+#include "routes.h"
+
+#include "admin/folders.h"
+#include "admin/ftp_accounts.h"
+#include "files/browse.h"
+#include "files/deletes.h"
+#include "files/download_links.h"
+#include "files/uploads.h"
+#include "media/serve.h"
+#include "media/streaming.h"
+#include "reports/dashboard.h"
+#include "scheduler/switches.h"
+#include "web/csrf.h"
+#include "web/errors.h"
+#include "web/first_steps.h"
+#include "web/guards.h"
+#include "web/hooks.h"
+#include "web/language.h"
+#include "web/password_reset.h"
+#include "web/pwa.h"
+#include "web/security_headers.h"
+#include "web/sign_in.h"
+#include "web/static_files.h"
+
+namespace zarn {
+namespace {
+
+using media::streaming_gate;
+using scheduler::scheduler_gate;
+using web::admin_required;
+using web::block_if_stale;
+using web::login_required;
+
+// clang-format off
+std::vector<Route> routes() {
+    return {
+        {"/login", GET | POST, {}, "login", handler(web::login)},
+        {"/logout", GET, {}, "logout", handler(web::logout)},
+        {"/terms", GET | POST, {login_required}, "terms", handler(web::terms)},
+        {"/api/pw/enroll", POST, {}, "pw_enroll"},
+        {"/api/pw/meta", GET, {}, "pw_meta"},
+        {"/api/pw/vault", GET | PUT, {}, "pw_vault"},
+        {"/api/pw/devices", GET, {}, "pw_devices"},
+        {"/api/pw/revoke", POST, {}, "pw_revoke"},
+        {"/api/pw/verify2fa", POST, {}, "pw_verify2fa"},
+        {"/passwords", GET, {login_required}, "pw_manager"},
+        {"/passwords/2fa", POST, {login_required}, "pw_2fa"},
+        {"/passwords/reset-vault", POST, {login_required}, "pw_reset_vault"},
+        {"/passwords/access", POST, {login_required}, "pw_access"},
+        {"/passwords/revoke", POST, {login_required}, "pw_manager_revoke"},
+        {"/update", GET, {login_required}, "update_page"},
+        {"/update/skip", POST, {login_required}, "update_skip"},
+        {"/update/apply", POST, {login_required}, "update_apply"},
+        {"/update/status", GET, {login_required}, "update_status"},
+        {"/settings/fw/confirm", GET, {login_required}, "fw_confirm_route"},
+        {"/net/confirm", GET, {}, "net_confirm_route"},
+        {"/healthz", GET, {}, "healthz", handler(web::healthz)},
+        {"/change-password", GET | POST, {login_required}, "change_password", handler(web::change_password)},
+        {"/lang/<code>", GET, {}, "set_lang", handler(web::set_lang)},
+        {"/", GET, {login_required}, "index", handler(reports::index)},
+        {"/reports", GET, {admin_required}, "reports"},
+        {"/reports/pdf", GET, {admin_required}, "reports_pdf"},
+        {"/reports/users.csv", GET, {admin_required}, "reports_users_csv"},
+        {"/users/add", POST, {login_required}, "add_user", handler(admin::add_user)},
+        {"/users/delete", POST, {login_required}, "del_user", handler(admin::del_user)},
+        {"/users/reset", POST, {login_required}, "reset_pw", handler(admin::reset_pw)},
+        {"/users/edit", GET | POST, {login_required}, "edit_user", handler(admin::edit_user)},
+        {"/folders/create", POST, {login_required}, "make_folder", handler(admin::make_folder)},
+        {"/move", POST, {login_required}, "move_files", handler(admin::move_files)},
+        {"/folders/rename", POST, {login_required}, "rename_folder", handler(admin::rename_folder)},
+        {"/folders/move", POST, {login_required}, "move_folder", handler(admin::move_folder)},
+        {"/logs", GET, {login_required}, "logs_page"},
+        {"/logs/purge", POST, {login_required, block_if_stale}, "logs_purge"},
+        {"/browse/", GET, {login_required}, "browse", handler(files::browse)},
+        {"/browse/<path:subpath>", GET, {login_required}, "browse", handler(files::browse)},
+        {"/download/", GET, {login_required}, "download", handler(files::download)},
+        {"/download/<path:subpath>", GET, {login_required}, "download", handler(files::download)},
+        {"/link", POST, {login_required}, "make_link", handler(files::make_link)},
+        {"/dl/<token>", GET, {}, "dl", handler(files::dl)},
+        {"/uplink", POST, {login_required}, "uplink_create"},
+        {"/uplink/revoke", POST, {login_required}, "uplink_revoke"},
+        {"/uplink/setpass", POST, {login_required}, "uplink_setpass"},
+        {"/uplink/delete", POST, {login_required}, "uplink_delete"},
+        {"/uploads", GET, {login_required}, "uploads_page"},
+        {"/up/<secret>", GET, {}, "up_page"},
+        {"/up/<secret>/check", POST, {}, "up_check"},
+        {"/up/<secret>", POST, {}, "up_receive"},
+        {"/play/<path:subpath>", GET, {login_required}, "play"},
+        {"/streaming", GET, {login_required, streaming_gate}, "streaming"},
+        {"/streaming/add", POST, {login_required, streaming_gate}, "streaming_add"},
+        {"/streaming/edit", POST, {login_required, streaming_gate}, "streaming_edit"},
+        {"/streaming/del", POST, {login_required, streaming_gate}, "streaming_del"},
+        {"/streaming/play/<int:idx>", GET, {login_required, streaming_gate}, "streaming_play"},
+        {"/streaming/check/<int:idx>", GET, {login_required, streaming_gate}, "streaming_check"},
+        {"/streaming/hlsr/<int:idx>", GET, {login_required, streaming_gate}, "streaming_hlsr"},
+        {"/streaming/relay/<int:idx>", GET, {login_required, streaming_gate}, "streaming_relay"},
+        {"/streaming/cast/mint/<int:idx>", POST, {login_required, streaming_gate}, "streaming_cast_mint"},
+        {"/streaming/castr/<token>", GET, {streaming_gate}, "streaming_castr"},
+        {"/scheduler", GET, {login_required, scheduler_gate}, "scheduler"},
+        {"/scheduler/new", GET, {login_required, scheduler_gate}, "scheduler_new"},
+        {"/scheduler/edit/<jid>", GET, {login_required, scheduler_gate}, "scheduler_edit"},
+        {"/scheduler/save", POST, {login_required, scheduler_gate}, "scheduler_save"},
+        {"/scheduler/toggle", POST, {login_required, scheduler_gate}, "scheduler_toggle"},
+        {"/scheduler/delete", POST, {login_required, scheduler_gate}, "scheduler_delete"},
+        {"/scheduler/run", POST, {login_required, scheduler_gate}, "scheduler_run_now"},
+        {"/scheduler/suspend", POST, {login_required, scheduler_gate}, "scheduler_suspend"},
+        {"/scheduler/state/<jid>", GET, {login_required, scheduler_gate}, "scheduler_state"},
+        {"/scheduler/runs/<jid>", GET, {login_required, scheduler_gate}, "scheduler_runs"},
+        {"/scheduler/log/<int:rid>", GET, {login_required, scheduler_gate}, "scheduler_log"},
+        {"/subtitle/<token>", GET, {}, "subtitle", handler(media::subtitle)},
+        {"/cast/receiver", GET, {}, "cast_receiver"},
+        {"/media/<token>", GET, {}, "media", handler(media::media)},
+        {"/preview/<token>", GET, {login_required}, "preview", handler(media::preview)},
+        {"/cast/app-id", GET, {login_required}, "cast_app_id_json"},
+        {"/cast/mint", POST, {login_required}, "cast_mint"},
+        {"/cast/beat", POST, {}, "cast_beat"},
+        {"/cast/state", POST, {login_required}, "cast_state"},
+        {"/cast/stop", POST, {login_required}, "cast_stop"},
+        {"/cast/reset", POST, {login_required}, "cast_reset"},
+        {"/cast/log", GET, {login_required}, "cast_log"},
+        {"/upload", POST, {login_required}, "upload", handler(files::upload)},
+        {"/upload_url", POST, {login_required}, "upload_url"},
+        {"/help", GET, {login_required}, "help_page"},
+        {"/help.pdf", GET, {login_required}, "help_pdf"},
+        {"/vault", GET, {login_required}, "vault_page"},
+        {"/vault/create", POST, {login_required}, "vault_create"},
+        {"/vault/unlock", POST, {login_required}, "vault_unlock"},
+        {"/vault/lock", POST, {login_required}, "vault_lock"},
+        {"/vault/reset", POST, {login_required}, "vault_reset"},
+        {"/vault/change-pass", POST, {login_required}, "vault_change"},
+        {"/vault/upload", POST, {login_required}, "vault_upload"},
+        {"/vault/upload_url", POST, {login_required}, "vault_upload_url"},
+        {"/vault/dl/<bid>", GET, {login_required}, "vault_download"},
+        {"/vault/delete/<bid>", POST, {login_required}, "vault_delete"},
+        {"/files/delete", POST, {login_required}, "del_file", handler(files::del_file)},
+        {"/files/delete-selected", POST, {login_required}, "del_selected", handler(files::del_selected)},
+        {"/folders/delete", POST, {login_required}, "del_folder", handler(files::del_folder)},
+        {"/disks", GET, {login_required, block_if_stale}, "disks"},
+        {"/disks/rescan", POST, {login_required, block_if_stale}, "disks_rescan"},
+        {"/disks/add", POST, {login_required, block_if_stale}, "disks_add"},
+        {"/disks/remove", POST, {login_required, block_if_stale}, "disks_remove"},
+        {"/settings", GET | POST, {login_required, block_if_stale}, "settings"},
+        {"/tenants", GET, {admin_required}, "tenants"},
+        {"/tenants/add", POST, {admin_required, block_if_stale}, "tenant_add"},
+        {"/tenants/edit/<name>", GET | POST, {admin_required, block_if_stale}, "tenant_edit"},
+        {"/ftp/enable", POST, {login_required}, "ftp_enable"},
+        {"/tenants/reset", POST, {admin_required, block_if_stale}, "tenant_reset"},
+        {"/tenants/sendlink", POST, {admin_required, block_if_stale}, "tenant_sendlink"},
+        {"/tenants/delete", POST, {admin_required, block_if_stale}, "tenant_delete"},
+        {"/forgot", GET | POST, {}, "forgot", handler(web::forgot)},
+        {"/reset/<token>", GET | POST, {}, "reset_web", handler(web::reset_web)},
+        {"/manifest.webmanifest", GET, {}, "manifest", handler(web::manifest)},
+        {"/sw.js", GET, {}, "service_worker", handler(web::service_worker)},
+
+        {"/static/<path:filename>", GET, {}, "static", handler(web::static_file)},
+    };
+}
+// clang-format on
+
+}  // namespace
+
+App panel(const std::string& session_secret) {
+    return {.routes = routes(),
+            // In the order in which they run; each may answer in place of all that follows.
+            .before = {web::csrf_protect, web::track_ip_change, web::enforce_session_epoch,
+                       web::enforce_idle_timeout, web::require_password_change, web::require_terms,
+                       web::require_update},
+            .after = web::security_headers,
+            .error_page = web::error_page,
+            .crash_page = web::crash_page,
+            .session_secret = session_secret};
+}
+
+}  // namespace zarn

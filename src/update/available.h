@@ -1,0 +1,12 @@
+// What the last check of the update feed found.
+#pragma once
+
+#include <string_view>
+
+namespace zarn::update {
+
+bool ver_newer(std::string_view a, std::string_view b);  // "2.55.1" is newer than "2.55"
+bool update_available();
+bool update_mandatory();  // an available one that administrators can't put off
+
+}  // namespace zarn::update

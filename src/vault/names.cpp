@@ -1,0 +1,24 @@
+#include "vault/names.h"
+
+#include "core/constants.h"
+#include "core/settings.h"
+#include "platform/files.h"
+
+namespace zarn::vault {
+
+std::string vault_dir_for(std::string_view username) {
+    std::string name = username.empty() ? std::string(1, '\0') : std::string(username);
+    return join_path(STORAGE_ROOT, name + std::string(VAULT_SUFFIX));
+}
+
+bool is_vault_name(std::string_view name) {
+    if (!name.ends_with(VAULT_SUFFIX)) return false;
+    auto owner = name.substr(0, name.size() - std::string_view(VAULT_SUFFIX).size());
+    auto settings = CONFIG.snapshot();
+    if (auto users = member(*settings, "web_users").if_object(); users && users->contains(owner)) return true;
+    auto retired = member(*settings, "vaults_retired").if_array();
+    return retired && std::any_of(retired->begin(), retired->end(),
+                                  [&](const json& item) { return text_of(item) == owner; });
+}
+
+}  // namespace zarn::vault

@@ -1,0 +1,47 @@
+#include "web/csrf.h"
+
+#include "platform/crypto.h"
+#include "platform/log.h"
+#include "routes.h"
+
+namespace zarn::web {
+namespace {
+
+constexpr const char* TOKEN = "_csrf";
+
+bool is_session_token(const std::string& sent) {
+    const std::string token = session().text(TOKEN);
+    return !token.empty() && same_secret(sent, token);
+}
+
+// A multipart body stays unread: upload handlers refuse by the declared length before they take it
+// in, so multipart requests send the header.
+std::string sent_token() {
+    const std::string header = request().headers.get("X-CSRF-Token");
+    if (!header.empty() || request().content_type() == "multipart/form-data") return header;
+    return request().form().get(TOKEN);
+}
+
+}  // namespace
+
+std::string csrf_token() {
+    if (session().text(TOKEN).empty()) session().set(TOKEN, json(random_token(32)));
+    return session().text(TOKEN);
+}
+
+bool valid_get_csrf() {
+    return is_session_token(request().query.get(TOKEN));
+}
+
+std::optional<Response> csrf_protect() {
+    const std::string& method = request().method;
+    const bool changes =
+        method == "POST" || method == "PUT" || method == "PATCH" || method == "DELETE";
+    if (!changes || CSRF_EXEMPT.contains(request().endpoint) || is_session_token(sent_token()))
+        return {};
+    log_info("CSRF reject endpoint=%s ip=%s user=%s", request().endpoint, request().remote_addr,
+             session().text("user"));
+    fail(400);
+}
+
+}  // namespace zarn::web

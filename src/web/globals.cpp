@@ -1,0 +1,113 @@
+#include "web/globals.h"
+
+#include "accounts/users.h"
+#include "core/constants.h"
+#include "core/embedded.h"
+#include "core/settings.h"
+#include "files/upload_links.h"
+#include "media/cast.h"
+#include "media/streaming.h"
+#include "platform/http.h"
+#include "platform/router.h"
+#include "platform/templates.h"
+#include "scheduler/switches.h"
+#include "web/csrf.h"
+#include "web/guards.h"
+#include "web/icons.h"
+#include "web/language.h"
+
+namespace zarn::web {
+namespace {
+
+constexpr const char* LOGO =
+    "<img src=\"/static/logo_icon.png\" alt=\"ZarnStorage\" height=\"30\""
+    " style=\"vertical-align:middle;flex:none\">";
+
+Templates& templates() {
+    static Templates& all = *new Templates;
+    return all;
+}
+
+std::string my_email() {
+    return text_of(accounts::user_value(session().text("user"), "email"));
+}
+
+json languages() {
+    json_object all;
+    for (const auto& [code, name] : LANGS) all[code] = name;
+    return all;
+}
+
+// url_for('dl', token=..., page=2); a value that is null counts as not given.
+json template_url_for(const json_array& arguments, const json_object& named) {
+    Values values;
+    for (const auto& [name, value] : named)
+        if (!value.is_null()) values.add(name, format("%s", value));
+    return json(url_for(text_of(arguments.at(0)), values));
+}
+
+// Texts alone, or pairs of category and text.
+json get_flashed_messages(const json_array& arguments, const json_object& named) {
+    const bool with_categories =
+        truthy(arguments.empty() ? member(named, "with_categories") : arguments[0]);
+    json_array messages;
+    for (const auto& [category, text] : session().take_flashes())
+        messages.push_back(with_categories ? json{category, text} : json(text));
+    return messages;
+}
+
+template <class Result>
+TemplateFunction plain(Result (*function)()) {
+    return [function](const json_array&, const json_object&) { return json(function()); };
+}
+
+TemplateFunction lookup(std::string (*function)(std::string_view)) {
+    return [function](const json_array& arguments, const json_object&) {
+        return json(function(text_of(arguments.at(0))));
+    };
+}
+
+void add_globals(Templates& to) {
+    to.add_value("LOGO", LOGO);
+    to.add_value("VERSION", APP_VERSION);
+    to.add_function("is_admin", plain(is_admin));
+    to.add_function("demo_mode", plain(demo_mode));
+    to.add_value("DEFAULT_QUOTA_GB", DEFAULT_QUOTA_GB);
+    to.add_function("csrf_token", plain(csrf_token));
+    to.add_function("my_email", plain(my_email));
+    to.add_function("cast_app_id", plain(media::cast_app_id));
+    to.add_function("streaming_enabled", plain(media::streaming_enabled));
+    to.add_function("session_timeout_on", plain(session_timeout_enabled));
+    to.add_function("scheduler_enabled", plain(scheduler::scheduler_enabled));
+    to.add_function("upload_links_enabled", plain(files::upload_links_enabled));
+    to.add_function("cast_last", plain(media::cast_last));
+    to.add_function("icon", lookup(icon));
+    to.add_function("t", lookup(t));
+    to.add_function("current_lang", plain(current_lang));
+    to.add_value("LANGS", languages());
+    to.add_function("url_for", template_url_for);
+    to.add_function("get_flashed_messages", get_flashed_messages);
+}
+
+}  // namespace
+
+void load_templates() {
+    constexpr std::string_view FOLDER = "web/templates/";
+    add_globals(templates());
+    for (const EmbeddedFile& file : embedded_files()) {
+        if (!file.name.starts_with(FOLDER)) continue;
+        std::string_view name = file.name.substr(FOLDER.size());
+        if (name.ends_with(".html")) name.remove_suffix(5);
+        templates().add_template(std::string(name), file.text);
+    }
+    templates().compile();
+}
+
+std::string render(std::string_view name, const json_object& values) {
+    json_object all = values;
+    all["request"] = {{"endpoint", request().endpoint}};
+    all["session"] = session().values();
+    return templates().render(name, all);
+}
+
+}  // namespace zarn::web

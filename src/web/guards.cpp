@@ -1,0 +1,47 @@
+#include "web/guards.h"
+
+#include "accounts/users.h"
+#include "core/settings.h"
+#include "platform/router.h"
+#include "update/available.h"
+#include "web/terms.h"
+
+namespace zarn::web {
+
+bool is_admin() {
+    const std::string user = session().text("user");
+    if (user.empty()) return false;
+    // Sessions from before there were roles belong to the one administrator of that time.
+    if (!session().values().contains("role")) return user == CONFIG.text("admin_user");
+    return session().text("role") == "admin";
+}
+
+bool session_timeout_enabled() {
+    return CONFIG.on("session_timeout_enabled", true);
+}
+
+bool update_gate_deferred() {
+    const std::string user = session().text("user");
+    if (user.empty()) return false;
+    const json_object record = accounts::web_user(user);
+    return truthy(member(record, "must_change_pw")) ||
+           text_of(member(record, "terms_version")) != terms_version();
+}
+
+std::optional<Response> login_required() {
+    if (!session().text("user").empty()) return {};
+    return redirect(url_for("login", {{"next", request().path}}));
+}
+
+std::optional<Response> admin_required() {
+    if (auto sign_in = login_required()) return sign_in;
+    if (!is_admin()) fail(403);
+    return {};
+}
+
+std::optional<Response> block_if_stale() {
+    if (is_admin() && update::update_mandatory()) fail(409);
+    return {};
+}
+
+}  // namespace zarn::web

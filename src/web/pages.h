@@ -1,0 +1,18 @@
+// A page: its own template inside the common shell.
+#pragma once
+
+#include <string>
+
+#include "platform/http.h"
+#include "platform/json.h"
+
+namespace zarn::web {
+
+// Renders web/templates/NAME.html with these values and puts it into the shell. While an
+// administrator must install an update, the update page comes instead.
+Response page(const std::string& name, const json_object& values = {}, int status = 200);
+
+// The same without the update's precedence: for error pages.
+Response plain_page(const std::string& name, const json_object& values, int status);
+
+}  // namespace zarn::web

@@ -1,0 +1,54 @@
+// Every request to the panel that changes something carries the session's token: forms in a field,
+// scripts in a header. It never goes to another site.
+{
+  const HEADER = "X-CSRF-Token";
+  const token = document.querySelector("meta[name=csrf-token]")?.content;
+
+  const needsToken = (method, target) => {
+    if (["GET", "HEAD"].includes(method.toUpperCase())) return false;
+    const url = typeof target === "string" ? target : target instanceof Request ? target.url : "";
+    if (!url.startsWith("/") && !url.startsWith(location.origin)) return false;
+    // "/\other.example" and "https://this.example.other.example" begin like ours.
+    try {
+      return new URL(url, location.href).origin === location.origin;
+    } catch {
+      return false;
+    }
+  };
+
+  if (token) {
+    document.addEventListener("DOMContentLoaded", () => {
+      for (const form of document.querySelectorAll("form[method=post i]")) {
+        if (form.querySelector("[name=_csrf]")) continue;
+        const field = document.createElement("input");
+        Object.assign(field, { type: "hidden", name: "_csrf", value: token });
+        form.append(field);
+      }
+    });
+
+    const fetch = window.fetch;
+    window.fetch = (target, options) => {
+      if (needsToken(options?.method ?? target?.method ?? "GET", target)) {
+        const headers = new Headers(options?.headers ?? target.headers);
+        if (!headers.has(HEADER)) headers.set(HEADER, token);
+        options = { ...options, headers };
+      }
+      return fetch(target, options);
+    };
+
+    const { open, send } = XMLHttpRequest.prototype;
+    const marked = new WeakSet();
+    XMLHttpRequest.prototype.open = function (method, target, ...rest) {
+      marked[needsToken(method, target) ? "add" : "delete"](this);
+      return open.call(this, method, target, ...rest);
+    };
+    XMLHttpRequest.prototype.send = function (body) {
+      try {
+        if (marked.has(this)) this.setRequestHeader(HEADER, token);
+      } catch {
+        // Not open: send() itself tells the caller.
+      }
+      return send.call(this, body);
+    };
+  }
+}

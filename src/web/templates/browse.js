@@ -1,0 +1,165 @@
+// The file browser's table, its selection and its dialogs.
+const $ = (selector) => document.querySelector(selector);
+const rows = $("#files tbody");
+
+// --- Dialogs: [data-close] closes the one it is in, [data-backdrop] closes by a click beside its box ---
+
+const openBox = (box) => box.classList.add("show");
+const closeBox = (box) => {
+  box.classList.remove("show");
+  box.dispatchEvent(new Event("close"));
+};
+document.addEventListener("click", (event) => {
+  const box = event.target.closest(".vmodal,.fvmodal,.mvmodal");
+  if (box && (event.target.closest("[data-close]") || (event.target === box && "backdrop" in box.dataset))) closeBox(box);
+});
+document.addEventListener("keydown", (event) => {
+  if (event.key === "Escape") document.querySelectorAll(".fvmodal.show").forEach(closeBox);
+});
+
+// A link in a field, with a button that copies it and a line below that says so for a moment.
+const copyFrom = async (button) => {
+  const box = button.closest(".card"), field = box.querySelector("input[readonly]"), note = box.querySelector(".note");
+  field.select();
+  try {
+    await navigator.clipboard.writeText(field.value);
+  } catch {
+    document.execCommand("copy");
+  }
+  if (note.textContent === button.dataset.copy) return;
+  const before = note.textContent;
+  note.textContent = button.dataset.copy;
+  setTimeout(() => { note.textContent = before; }, 1500);
+};
+document.addEventListener("click", (event) => {
+  if (event.target.matches("input[readonly]")) event.target.select();
+  if (event.target.dataset.copy) copyFrom(event.target);
+});
+
+// --- Selection ---
+
+const boxes = () => [...rows.querySelectorAll(".selchk")];
+const picked = () => boxes().filter((box) => box.checked);
+
+const recount = () => {
+  const all = $("#pickall"), count = picked().length;
+  if (!all) return;
+  all.checked = count > 0 && count === boxes().length;
+  all.indeterminate = count > 0 && !all.checked;
+  all.nextElementSibling.textContent = all.checked ? {{ t("unselect_all")|tojson }} : {{ t("select_all")|tojson }};
+  $("#pickcount").textContent = `${count} ${ {{ t("selected")|tojson }} }`;
+  $("#picked").hidden = !count;
+};
+const pickAll = (on) => {
+  for (const box of boxes()) box.checked = on;
+  recount();
+};
+rows.addEventListener("change", recount);
+$("#pickall")?.addEventListener("change", (event) => pickAll(event.target.checked));
+$("#picknone").addEventListener("click", () => pickAll(false));
+window.addEventListener("pageshow", recount);  // browsers bring ticks back
+
+const sourcesOf = (chosen) => chosen.map((box) =>
+  Object.assign(document.createElement("input"), { type: "hidden", name: "srcs", value: box.value }));
+
+$("#delpicked").addEventListener("submit", (event) => {
+  const chosen = picked(), form = event.target;
+  const question = {{ t("confirm_del_sel")|tojson }}.replace("{n}", chosen.length);
+  if (!chosen.length || !confirm(question)) return event.preventDefault();
+  form.querySelectorAll("[name=srcs]").forEach((old) => old.remove());
+  form.append(...sourcesOf(chosen));
+});
+
+$("#movepicked").addEventListener("click", () => {
+  const chosen = picked(), box = $("#movebox");
+  if (!chosen.length) return;
+  box.querySelector(".srcs").replaceChildren(...sourcesOf(chosen));
+  box.querySelector("p").textContent = $("#pickcount").textContent;
+  openBox(box);
+});
+
+for (const form of document.querySelectorAll(".mvmodal form")) {
+  form.addEventListener("submit", (event) => {
+    if (form.querySelector("[name=dest]:checked")) return;
+    event.preventDefault();
+    alert({{ t("choose_dest_folder")|tojson }});
+  });
+}
+
+// --- What the buttons of a row do ---
+
+const submit = (form, fields) => {
+  for (const [name, value] of Object.entries(fields)) form.elements[name].value = value;
+  form.requestSubmit();
+};
+
+const makeLink = async (button, path) => {
+  const body = new FormData(), box = $("#dlbox");
+  body.append("path", path);
+  button.disabled = true;
+  try {
+    const reply = await fetch({{ url_for("make_link")|tojson }}, { method: "POST", body });
+    const { ok, name, url, hours } = await reply.json();
+    if (!ok) throw new Error("refused");
+    box.querySelector(".dlname").textContent = name;
+    box.querySelector(".note").textContent = {{ t("dl_link_valid")|tojson }}.replace("{h}", hours);
+    box.querySelector("input").value = url;
+    openBox(box);
+    box.querySelector("input").focus();
+  } catch {
+    alert({{ t("dl_link_err")|tojson }});
+  }
+  button.disabled = false;
+};
+
+const actions = {
+  rename: ({ path, name }) => {
+    const newname = prompt({{ t("rename_folder_ph")|tojson }}, name)?.trim();
+    if (newname && newname !== name) submit($("#renamefolder"), { path, newname });
+  },
+  move: ({ path, name }) => {
+    const box = $("#movefolder");
+    box.querySelector("[name=path]").value = path;
+    box.querySelector("p").textContent = name;
+    for (const choice of box.querySelectorAll("[name=dest]")) {
+      choice.parentElement.hidden = choice.value === path;
+      if (choice.value === path) choice.checked = false;
+    }
+    openBox(box);
+  },
+  uplink: ({ path, name }) => openUplink(path, name),
+  play: ({ link }) => link.click(),
+  link: ({ path, button }) => makeLink(button, path),
+  del: ({ path, name, folder }) => {
+    const question = folder ?
+      `${ {{ t("confirm_del_folder_a")|tojson }} } '${name}' ${ {{ t("confirm_del_folder_b")|tojson }} }` :
+      `${ {{ t("confirm_del_file_a")|tojson }} } '${name}'?`;
+    if (confirm(question)) submit($(folder ? "#delfolder" : "#delfile"), { path });
+  },
+};
+
+// On phones a row's buttons wait in a sheet behind its "⋮".
+const setSheet = (row, shown) => {
+  row.classList.toggle("open", shown);
+  row.querySelector(".more").setAttribute("aria-expanded", shown);
+};
+
+document.addEventListener("click", (event) => {
+  const button = event.target.closest("#files .actions button"), row = button?.closest("tr");
+  const opened = rows.querySelector("tr.open");
+  if (opened) setSheet(opened, false);
+  if (!button) return;
+  if (button.className === "more") return setSheet(row, row !== opened);
+  const link = row.querySelector("a");
+  actions[button.className.slice(2)]({
+    button, link, path: row.dataset.tok, name: link.title, folder: link.className === "dir",
+  });
+});
+
+$("#uplinkhere")?.addEventListener("click", ({ currentTarget: { dataset } }) => openUplink(dataset.tok, dataset.name));
+
+uploadZone({
+  file: `{{ url_for("upload") }}?base=${encodeURIComponent($("#drop").dataset.base)}&xhr=1`,
+  address: {{ url_for("upload_url")|tojson }},
+  fields: { base: $("#drop").dataset.base },
+});

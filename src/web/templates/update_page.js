@@ -1,0 +1,94 @@
+// Starts the update and follows it through the restart of the service, until the new version answers.
+{
+  const installed = {{ cur|tojson }};
+  const token = {{ csrf|tojson }};
+  const text = {
+    updating: {{ t("upd_updating")|tojson }},
+    retry: {{ t("upd_retry")|tojson }},
+    failed: {{ t("upd_failed")|tojson }},
+    restarting: {{ t("upd_restarting")|tojson }},
+    finishing: {{ t("upd_finishing")|tojson }},
+    loaded: {{ t("upd_loaded")|tojson }},
+    downloading: {{ t("upd_downloading")|tojson }},
+    verifying: {{ t("upd_verifying")|tojson }},
+    applying: {{ t("upd_installing")|tojson }},
+  };
+  const button = document.getElementById("start");
+  const problem = document.getElementById("problem");
+
+  const sleep = (milliseconds) => new Promise((done) => setTimeout(done, milliseconds));
+
+  const show = (percent, step) => {
+    document.querySelector("#progress .bar i").style.width = `${percent || 0}%`;
+    if (step) document.getElementById("step").textContent = step;
+  };
+
+  const status = async () => {
+    const reply = await fetch("/update/status", { credentials: "same-origin", cache: "no-store" });
+    return reply.json();
+  };
+
+  const leave = async (step, after) => {
+    show(100, step);
+    await sleep(after);
+    location.href = "/";
+  };
+
+  const fail = (message) => {
+    button.disabled = false;
+    button.textContent = text.retry;
+    problem.textContent = message || text.failed;
+  };
+
+  // The service is restarting: it answers again when it is done.
+  const waitForService = async () => {
+    for (;;) {
+      await sleep(2000);
+      try {
+        const { available } = await status();
+        return available === false ? leave(text.loaded, 1200) : leave(text.finishing, 1500);
+      } catch {
+        // Not yet.
+      }
+    }
+  };
+
+  const follow = async () => {
+    for (;;) {
+      let now;
+      try {
+        now = await status();
+      } catch {
+        show(98, text.restarting);
+        return waitForService();
+      }
+      if (now.state === "error") {
+        show(0, text.failed);
+        return fail(now.error);
+      }
+      if (now.available === false && now.version && now.version !== installed) return leave(text.loaded, 1200);
+      if (now.state === "restarting") show(98, text.restarting);
+      else show(now.pct, ["downloading", "verifying", "applying"].includes(now.state) && text[now.state]);
+      await sleep(1500);
+    }
+  };
+
+  button.addEventListener("click", async () => {
+    button.disabled = true;
+    button.textContent = text.updating;
+    problem.textContent = "";
+    const progress = document.getElementById("progress");
+    progress.hidden = false;
+    progress.scrollIntoView({ block: "center" });
+    try {
+      const reply = await fetch("/update/apply", {
+        method: "POST", credentials: "same-origin", headers: { "X-CSRF-Token": token },
+      });
+      const answer = await reply.json();
+      if (answer.ok === false) return fail(answer.error);
+    } catch {
+      // It may have begun all the same: the status tells.
+    }
+    follow();
+  });
+}

@@ -1,0 +1,294 @@
+// Uploads of a page with a drop zone: files dropped, picked or pasted go out one after the other, each
+// in a request of its own; an address dropped from another page is fetched by the server.
+//
+//     uploadZone({ file: "/upload?xhr=1", address: "/upload_url", fields: { base: "…" } });
+//
+// `fields` go with the address. When everything went well the page reloads and shows what is new.
+window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {} }) => {
+  const STALL_MS = 60000, RESP_MS = 120000, BYTES_PER_MS = 20000, WATCH_MS = 5000, RELOAD_MS = 700;
+  const TYPES = ["Files", "text/uri-list", "text/plain", "text/html"];
+  const $ = (id) => document.getElementById(id);
+  const zone = $("drop"), progress = $("progress");
+  let batch = null;  // {items, at, stored, failed}: what is being uploaded
+  let reload = 0;
+
+  const reloadSoon = () => { reload = setTimeout(() => location.reload(), RELOAD_MS); };
+
+  // --- What people see of it ---
+
+  const showProgress = () => {
+    clearTimeout(reload);
+    if (!batch) progress.replaceChildren(document.createElement("div"));
+    progress.hidden = false;
+  };
+
+  const addRow = (name) => {
+    const row = document.createElement("div");
+    row.className = "up";
+    row.innerHTML = `<span class="dzname"></span><span class="bar"><i style="width:0"></i></span>
+      <span class="dzpct">0%</span>`;
+    row.firstChild.textContent = row.firstChild.title = name;
+    progress.lastChild.append(row);
+    return row;
+  };
+
+  const showShare = (row, percent, text = `${percent}%`) => {
+    row.querySelector("i").style.width = `${percent}%`;
+    row.querySelector(".dzpct").textContent = text;
+  };
+
+  const finish = (row, good, sign, why) => {
+    row.classList.add(good ? "done" : "bad");
+    row.querySelector(".dzpct").textContent = sign;
+    if (!why) return;
+    row.title = why;
+    const note = document.createElement("small");
+    note.textContent = why;
+    row.firstChild.append(note);
+  };
+
+  const scrollTo = (row) => {
+    const list = progress.lastChild;
+    if (row) list.scrollTop = row.offsetTop - list.offsetTop - list.clientHeight / 3;
+  };
+
+  const startBatch = () => {
+    batch = { items: [], at: 0, stored: 0, failed: 0 };
+    const header = document.createElement("header");
+    header.innerHTML = `<span role="status"></span><button type="button" class="btn-s"></button>`;
+    header.lastChild.textContent = {{ t("cancel_all")|tojson }};
+    const items = batch.items;
+    header.lastChild.onclick = () => items.forEach(cancel);
+    progress.prepend(header);
+  };
+
+  const countUp = () => {
+    progress.querySelector("header span").textContent =
+      `${Math.min(batch.at + 1, batch.items.length)} / ${batch.items.length}`;
+  };
+
+  // --- Files ---
+
+  const cancel = (item) => {
+    if (item.over) return;
+    item.over = true;
+    if (item.request) item.abort("cancel");
+    else finish(item.row, false, "✗");
+  };
+
+  const add = (files) => {
+    if (!files.length) return;
+    showProgress();
+    const idle = !batch;
+    if (idle) startBatch();
+    for (const { file, path } of files) {
+      const item = { file, path, row: addRow(path || file.name) };
+      const button = document.createElement("button");
+      Object.assign(button, { type: "button", title: {{ t("cancel")|tojson }}, textContent: "✕" });
+      button.onclick = () => cancel(item);
+      item.row.append(button);
+      batch.items.push(item);
+    }
+    if (idle) run();
+    else countUp();
+  };
+
+  // Strictly one at a time: two large files on one line starve each other until both stall.
+  const run = async () => {
+    for (; batch.at < batch.items.length; batch.at++) {
+      const item = batch.items[batch.at];
+      countUp();
+      if (item.over) continue;
+      scrollTo(item.row);
+      await send(item);
+      item.over = true;
+    }
+    const { items, stored, failed } = batch;
+    progress.querySelector("header").textContent = `✓ ${stored}` + (stored < items.length ? ` · ✗ ${items.length - stored}` : "");
+    scrollTo(progress.querySelector(".bad"));
+    if (stored && !failed) reloadSoon();
+    batch = null;
+  };
+
+  const send = (item) => new Promise((done) => {
+    const { file, path, row } = item;
+    const request = item.request = new XMLHttpRequest();
+    const patience = Math.max(RESP_MS, file.size / BYTES_PER_MS);
+    let moved = Date.now(), sent = 0, answerDue = false, stopped = "";
+
+    item.abort = (why) => {
+      stopped = why;
+      request.abort();
+    };
+    // The reply may take minutes after a very large file; silence on the way doesn't.
+    const watch = setInterval(() => {
+      if (Date.now() - moved > (answerDue ? patience : STALL_MS)) item.abort("stall");
+    }, WATCH_MS);
+
+    request.upload.onprogress = ({ loaded, total, lengthComputable }) => {
+      if (loaded > sent) moved = Date.now();
+      sent = loaded;
+      if (lengthComputable) showShare(row, Math.round((loaded / total) * 100));
+    };
+    request.upload.onload = () => {
+      answerDue = true;
+      moved = Date.now();
+      showShare(row, 100);
+    };
+    const end = (good, sign, why) => {
+      clearInterval(watch);
+      item.request = null;
+      if (good) batch.stored++;
+      else if (stopped !== "cancel") batch.failed++;
+      finish(row, good, sign, why);
+      done();
+    };
+    request.onload = () => {
+      if (request.status >= 200 && request.status < 300) return end(true, "✓");
+      let why = "";
+      try {
+        why = JSON.parse(request.response).msg;
+      } catch {
+        // An error page: the sign says enough.
+      }
+      end(false, "✗", why);
+    };
+    request.onerror = () => end(false, "✗", {{ t("upload_failed")|tojson }});
+    request.onabort = () => {
+      if (stopped === "stall") end(false, "⏱", {{ t("upload_stalled")|tojson }});
+      else end(false, "✗");
+    };
+
+    // What the server must know rides in the address, so it can refuse before gigabytes arrive.
+    request.open("POST", fileUrl + (path ? `&relpath=${encodeURIComponent(path)}` : ""));
+    const body = new FormData();
+    body.append("file", file);
+    request.send(body);
+  });
+
+  // --- An address ---
+
+  const fetchAddress = async (url) => {
+    showProgress();
+    const row = addRow("🌐 " + (url.split("/").pop().split("?")[0].slice(0, 40) || url));
+    row.title = url;
+    showShare(row, 35, "…");
+    const body = new FormData();
+    for (const [name, value] of Object.entries({ ...fields, url })) body.append(name, value);
+    try {
+      const reply = await fetch(addressUrl, { method: "POST", body, keepalive: true });
+      const { ok, error } = await reply.json().catch(() => ({ error: "Server error" }));
+      showShare(row, 100);
+      if (!ok && error) row.firstChild.textContent = error;
+      finish(row, ok, ok ? "✓" : "✗");
+      if (ok && !batch) reloadSoon();
+    } catch {
+      finish(row, false, "✗");
+    }
+  };
+
+  // The address that was dragged here: of a link, a text, or an image in another page.
+  const addressIn = (data) => {
+    const first = data.getData("text/uri-list").split(/\r?\n/).find((line) => line && !line.startsWith("#"));
+    let url = first || data.getData("text/plain").trim();
+    if (!/^https?:\/\//i.test(url)) {
+      const page = new DOMParser().parseFromString(data.getData("text/html"), "text/html");
+      url = page.querySelector("img")?.getAttribute("src") ?? "";
+    }
+    return /^https?:\/\//i.test(url) ? url : "";
+  };
+
+  // --- Drops, picks and pastes ---
+
+  // The files of a dropped entry, each with its path inside the drop.
+  const filesIn = async (entry, above = "") => {
+    try {
+      if (entry.isFile) {
+        const file = await new Promise((done, fail) => entry.file(done, fail));
+        return [{ file, path: above + entry.name }];
+      }
+      const reader = entry.createReader(), children = [];
+      for (;;) {
+        const some = await new Promise((done, fail) => reader.readEntries(done, fail));
+        if (!some.length) break;
+        children.push(...some);
+      }
+      return (await Promise.all(children.map((child) => filesIn(child, `${above}${entry.name}/`)))).flat();
+    } catch {
+      return [];  // gone or unreadable meanwhile
+    }
+  };
+
+  const plain = (files) => Array.from(files, (file) => ({ file, path: file.webkitRelativePath }));
+
+  const drop = async (data) => {
+    const entries = Array.from(data.items, (item) => item.webkitGetAsEntry?.()).filter(Boolean);
+    if (entries.some((entry) => entry.isDirectory))
+      return add((await Promise.all(entries.map((entry) => filesIn(entry)))).flat());
+    if (data.files.length) return add(plain(data.files));
+    const url = addressIn(data);
+    if (url) fetchAddress(url);
+  };
+
+  // Pasted pictures are all called "image.png".
+  const renamed = (file, i) => {
+    if (file.name.includes(".") && !/^image\.\w+$/i.test(file.name)) return file;
+    const type = (file.type.split("/")[1] || "bin").split(/[+;]/)[0].replace(/^jpeg$/, "jpg");
+    const name = `pasted_${Date.now()}_${Math.floor(Math.random() * 10000)}${i ? `_${i}` : ""}.${type}`;
+    return new File([file], name, { type: file.type });
+  };
+
+  const welcome = (event) => TYPES.some((type) => event.dataTransfer?.types.includes(type));
+  let inside = 0;
+  const highlight = (depth) => {
+    inside = Math.max(0, depth);
+    zone.classList.toggle("drag", inside > 0);
+  };
+  zone.addEventListener("dragenter", (event) => { if (welcome(event)) highlight(inside + 1); });
+  zone.addEventListener("dragleave", (event) => { if (welcome(event)) highlight(inside - 1); });
+  zone.addEventListener("drop", (event) => {
+    highlight(0);
+    if (welcome(event)) drop(event.dataTransfer);
+  });
+
+  // In a long page the zone comes to whoever drags files, and goes back when the dragging ends.
+  let leaving = 0;
+  const come = (near) => {
+    clearTimeout(leaving);
+    if (near) leaving = setTimeout(come, 600, false);
+    const { top, bottom } = zone.getBoundingClientRect();
+    if (!near || bottom < 0 || top > innerHeight - 80) zone.classList.toggle("near", near);
+  };
+  // A file dropped beside the zone must not replace the page.
+  window.addEventListener("dragover", (event) => {
+    event.preventDefault();
+    event.dataTransfer.dropEffect = zone.contains(event.target) ? "copy" : "none";
+    if (event.dataTransfer.types.includes("Files")) come(true);
+  });
+  window.addEventListener("drop", (event) => {
+    event.preventDefault();
+    come(false);
+  });
+
+  const pickers = { files: $("filepick"), folder: $("folderpick") };
+  for (const picker of Object.values(pickers)) {
+    picker.addEventListener("change", () => {
+      add(plain(picker.files));
+      picker.value = "";
+    });
+  }
+  zone.addEventListener("click", (event) => {
+    if (event.target.type === "file") return;  // our own click on a picker comes by here
+    pickers[event.target.closest("#dropfolder") ? "folder" : "files"].click();
+  });
+
+  document.addEventListener("paste", (event) => {
+    if (event.target.closest?.("input, textarea") || event.target.isContentEditable) return;
+    const { files, items } = event.clipboardData;
+    const found = files.length ? [...files] :
+      [...items].filter((item) => item.kind === "file").map((item) => item.getAsFile()).filter(Boolean);
+    if (!found.length) return;
+    event.preventDefault();
+    add(found.map((file, i) => ({ file: renamed(file, i) })));
+  });
+};

@@ -1,0 +1,113 @@
+import assert from "node:assert/strict";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { panelTest, user } from "./panel.mjs";
+
+const settings = { web_users: { alice: user("alice") } };
+const HATED = ["with space.txt", `"quoted" 'single'.txt`, "<img src=x onerror=alert(1)>.txt", "Ștefan & Ioana.txt",
+               "😀.txt", "50%?#.txt", "ă".repeat(125) + ".txt"];
+
+function fill(folder, files) {
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(join(folder, name, ".."), { recursive: true });
+    writeFileSync(join(folder, name), text);
+  }
+}
+
+// Files and folders of the disk, dropped in the middle of an element.
+async function drop(page, selector, paths) {
+  await page.locator(selector).scrollIntoViewIfNeeded();
+  const box = await page.locator(selector).boundingBox();
+  const devtools = await page.context().newCDPSession(page);
+  for (const type of ["dragEnter", "dragOver", "drop"]) {
+    await devtools.send("Input.dispatchDragEvent", {
+      type, x: box.x + box.width / 2, y: box.y + box.height / 2, data: { items: [], files: paths, dragOperationsMask: 1 },
+    });
+  }
+}
+
+panelTest("a folder is dropped, shared and fetched by somebody else", settings, async (panel) => {
+  const photos = join(mkdtempSync(join(tmpdir(), "drop-")), "photos");
+  const files = Object.fromEntries(Array.from({ length: 48 }, (_, i) => [`2026/${i}.txt`, `text ${i}`]));
+  fill(photos, { ...files, "to cancel.txt": "x", "日本語": "no letter of this name can be kept" });
+  mkdirSync(join(panel.storage, "alice/in"), { recursive: true });
+
+  // The first file waits until another one has been cancelled.
+  const page = await panel.open("/browse/in", { user: "alice" });
+  let go;
+  const cancelled = new Promise((done) => { go = done; });
+  await page.route("**/upload?*", async (route) => {
+    await cancelled;
+    await route.continue();
+  });
+  await drop(page, "#drop", [photos]);
+  const row = (name) => page.locator(".up", { hasText: name });
+  await page.waitForFunction(() => document.querySelectorAll(".up").length === 50);
+  await row("photos/to cancel.txt").locator("button").click();
+  go();
+  await row("photos/日本語").and(page.locator(".bad")).waitFor();
+  await page.waitForFunction(() => document.querySelectorAll(".up.done").length === 48);
+  await panel.picture(page, "files-uploaded");
+  assert.equal(await row("photos/日本語").getAttribute("title"), "Invalid file name.");
+  assert.equal(await row("photos/to cancel.txt").locator(".dzpct").textContent(), "✗");
+  assert.deepEqual(readdirSync(join(panel.storage, "alice/in/photos")), ["2026"]);
+  assert.equal(readdirSync(join(panel.storage, "alice/in/photos/2026")).length, 48);
+  panel.complaints.length = 0;  // the browser names the refused request
+
+  await page.goto("/browse/in/photos/2026");
+  await page.locator("tr", { hasText: "17.txt" }).locator(".a-link").click();
+  const link = await page.locator("#dlbox.show input").inputValue();
+  await panel.picture(page, "files-link");
+  const reply = await fetch(link);
+  assert.equal(await reply.text(), "text 17");
+});
+
+panelTest("files are looked at, selected and deleted under any name", settings, async (panel) => {
+  const home = join(panel.storage, "alice");
+  fill(home, Object.fromEntries(HATED.map((name) => [name, name])));
+  fill(home, { "a picture.svg": `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 4 3"><rect width="4" height="3" fill="#43B02A"/></svg>`,
+               "Folder/inner.txt": "x", "film.mp4": "x", "film.en.srt": "1\n00:00:01,000 --> 00:00:02,000\nHi" });
+  const page = await panel.open("/browse/", { user: "alice" });
+  await panel.picture(page, "files");
+  const row = (name) => page.locator(`tr:has(a[title=${JSON.stringify(name)}])`);
+
+  for (const name of HATED) {
+    const [download] = await Promise.all([page.waitForEvent("download"), row(name).locator("td a").first().click()]);
+    assert.equal(readFileSync(await download.path(), "utf8"), name);
+  }
+  await row("a picture.svg").locator("a").first().click();
+  await page.waitForFunction(() => document.querySelector("#viewer img").naturalWidth > 0);
+  await panel.picture(page, "files-viewer");
+  await page.keyboard.press("Escape");
+  assert.equal(await page.locator("#viewer img").count(), 0);
+
+  await page.fill("[name=q]", "INNER");
+  await page.press("[name=q]", "Enter");
+  await page.waitForURL(/q=INNER/);
+  assert.equal(await page.locator("#files .loc").textContent(), "Folder");
+  assert.equal(await page.locator(".selchk").count(), 0);
+  await page.goto("/browse/");
+
+  await row("Folder").locator(".selchk").check();
+  assert.equal(await page.locator("#pickall").evaluate((box) => box.indeterminate), true);
+  await page.locator("#pickall").check();
+  assert.equal(await page.locator("#pickcount").textContent(), `${HATED.length + 4} selected`);
+  await panel.picture(page, "files-selected");
+  await row("Folder").locator(".selchk").uncheck();
+  await row("film.mp4").locator(".selchk").uncheck();
+  page.once("dialog", (dialog) => dialog.accept());
+  await page.locator("#delpicked button").click();
+  await page.waitForSelector(".flash.ok");
+  assert.deepEqual(readdirSync(home).sort(), ["Folder", "film.mp4"]);
+
+  let question = "";
+  page.once("dialog", (dialog) => {
+    question = dialog.message();
+    dialog.accept();
+  });
+  await row("Folder").locator(".a-del").click();
+  await page.waitForSelector(".flash.ok");
+  assert.equal(question, "Delete folder 'Folder' and everything inside it? This cannot be undone.");
+  assert.equal(existsSync(join(home, "Folder")), false);
+});

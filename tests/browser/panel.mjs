@@ -1,0 +1,130 @@
+// A real browser on the real panel, started on throw-away folders.
+//
+//     panelTest("tenants see folders", { web_users: { alice: user("alice") } }, async (panel) => {
+//       const page = await panel.open("/browse/", { user: "alice" });
+//       await panel.picture(page, "browse");
+//     });
+//
+// A test also fails when a page complained on its console.
+// ./test browser runs these files on a private host and says where the pictures are.
+import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
+import { randomBytes, scryptSync } from "node:crypto";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { test } from "node:test";
+import { fileURLToPath } from "node:url";
+import { chromium } from "playwright-core";
+
+const program = fileURLToPath(new URL("../../build/test/zarnstorage", import.meta.url));
+export const passwordOf = (name) => `password of ${name}`;
+
+// A web-user record as the settings hold it.
+export function user(name, role = "tenant") {
+  const salt = "0123456789abcdef";
+  const digest = scryptSync(passwordOf(name), salt, 64, { N: 128, r: 8, p: 1 }).toString("hex");
+  return { hash: `scrypt:128:8:1$${salt}$${digest}`, role, email: `${name}@example.com` };
+}
+
+function freePort() {
+  return new Promise((done) => {
+    const server = createServer().listen(0, "127.0.0.1", () => {
+      const { port } = server.address();
+      server.close(() => done(port));
+    });
+  });
+}
+
+// `settings` are merged over those of a fresh installation, web users one by one.
+export function panelTest(name, settings, body) {
+  if (!body) [settings, body] = [{}, settings];
+  test(name, async () => {
+    const panel = await startPanel(settings);
+    try {
+      await body(panel);
+      assert.deepEqual(panel.complaints, []);
+    } catch (error) {
+      console.log(panel.log());
+      throw error;
+    } finally {
+      await panel.stop();
+    }
+  });
+}
+
+async function startPanel(settings) {
+  const root = mkdtempSync(join(tmpdir(), "zarn-browser-"));
+  const [data, storage, output] = ["data", "storage", "output"].map((name) => join(root, name));
+  mkdirSync(data);
+  mkdirSync(storage);
+  writeFileSync(join(data, "config.json"), JSON.stringify({
+    secret_key: randomBytes(32).toString("hex"), ...settings,
+    web_users: { admin: user("admin", "admin"), ...settings.web_users },
+  }));
+  const port = await freePort();
+  const url = `http://localhost:${port}`;
+  const child = spawn("/bin/sh", ["-c", `exec "${program}" >"${output}" 2>&1`], {
+    env: { ...process.env, ZARN_STORAGE_ROOT: storage, QUENLO_DIR: data, ZARN_NO_UPDATE: "1",
+           ZARN_BIND_PORT: String(port) },
+  });
+  const said = () => readFileSync(output, "utf8");
+  while (!(await fetch(url + "/healthz").then((reply) => reply.ok, () => false))) {
+    if (child.exitCode !== null) throw new Error("the panel ended while starting:\n" + said());
+    await new Promise((done) => setTimeout(done, 10));
+  }
+
+  const browser = await chromium.launch({
+    executablePath: "/usr/bin/chromium",
+    args: ["--disable-quic", "--disable-background-networking", "--disable-component-update"],
+  });
+  const complaints = [];
+
+  return {
+    url, data, storage, complaints, log: said,
+
+    // A window of its own: nobody else's cookies. With `user`, after signing in. `more` goes to
+    // newContext: { hasTouch: true }.
+    async open(path, { user, width = 1280, height = 900, ...more } = {}) {
+      const context = await browser.newContext({ viewport: { width, height }, baseURL: url, ...more });
+      const page = await context.newPage();
+      page.on("console", (message) => {
+        const { url } = message.location();
+        if (message.type() !== "error" || url.endsWith("/favicon.ico")) return;  // never linked
+        complaints.push(`${page.url()}: ${message.text()} ${url}`);
+      });
+      page.on("pageerror", (error) => complaints.push(`${page.url()}: ${error.stack}`));
+      if (user) {
+        await page.goto("/login");
+        await page.fill("[name=username]", user);
+        await page.fill("[name=password]", passwordOf(user));
+        await page.press("[name=password]", "Enter");
+        await page.waitForURL((now) => now.pathname !== "/login");
+        if (new URL(page.url()).pathname === "/terms") {
+          await page.click("form[method=post i] button");
+          await page.waitForURL((now) => now.pathname !== "/terms");
+        }
+      }
+      await page.goto(path);
+      return page;
+    },
+
+    // The whole page as a phone and as a desk show it.
+    async picture(page, name) {
+      const folder = process.env.ZARN_PICTURES;
+      const before = page.viewportSize();
+      for (const width of [390, 1280]) {
+        await page.setViewportSize({ width, height: 900 });
+        await page.screenshot({ path: join(folder, `${name}-${width}.png`), fullPage: true, animations: "disabled" });
+      }
+      await page.setViewportSize(before);
+    },
+
+    async stop() {
+      await browser.close();
+      child.kill("SIGKILL");
+      rmSync(root, { recursive: true, force: true });
+    },
+  };
+}

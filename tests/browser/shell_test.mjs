@@ -1,0 +1,119 @@
+import assert from "node:assert/strict";
+import { panelTest } from "./panel.mjs";
+
+// The shell around markup of the test's own. What scripts send to a path that ends in "echo" is kept
+// in `sent`: the URL's origin, and the token or nothing.
+async function shellAround(panel, markup) {
+  const page = await panel.open("/healthz", { serviceWorkers: "block" });
+  await page.route("**/sample", async (route) => {
+    const shell = await route.fetch();
+    await route.fulfill({ status: 200, contentType: "text/html",
+                          body: (await shell.text()).replace("</main>", () => markup + "</main>") });
+  });
+  const sent = [];
+  await page.route("**/echo", async (route) => {
+    const request = route.request();
+    sent.push([new URL(request.url()).origin, request.headers()["x-csrf-token"]]);
+    await route.fulfill({ status: 200, body: "{}", headers: { "access-control-allow-origin": "*" } });
+  });
+  await page.goto("/sample");
+  const token = await page.getAttribute("meta[name=csrf-token]", "content");
+  return { page, sent, token };
+}
+
+const table = (rows) => "<table id=t><thead><tr><th>Value</th><th>Row</th><th></th></tr></thead>" +
+  rows.map((value, i) => `<tr><td>${value}</td><td>${i}</td><td></td></tr>`).join("") + "</table>";
+
+panelTest("tables sort by value and filter as one types", async (panel) => {
+  const cases = [
+    ["sizes", ["1.5 GB", "—", "900 MB", "", "1,024 KB", "12 B"], ["12 B", "1,024 KB", "900 MB", "1.5 GB"]],
+    ["numbers before texts", ["beta", "10 %", "-3", "1,000", "Alpha", "9.5"],
+     ["-3", "9.5", "10 %", "1,000", "Alpha", "beta"]],
+    ["dates", ["2026-02-01 09:00", "-", "2025-12-31", "2026-02-01 08:59"],
+     ["2025-12-31", "2026-02-01 08:59", "2026-02-01 09:00"]],
+  ];
+  for (const [what, rows, sorted] of cases) {
+    const { page } = await shellAround(panel, table(rows));
+    const values = async () =>
+      (await page.locator("#t td:first-child").allTextContents()).filter((text) => !["", "—", "-"].includes(text));
+    await page.click("th >> nth=0");
+    assert.deepEqual(await values(), sorted, what);
+    await page.focus("th >> nth=0");
+    await page.keyboard.press("Enter");
+    assert.deepEqual(await values(), [...sorted].reverse(), what);
+    const blanks = rows.length - sorted.length;
+    const last = (await page.locator("#t td:first-child").allTextContents()).slice(rows.length - blanks);
+    assert.ok(last.every((text) => ["", "—", "-"].includes(text)), `${what}: blanks stay last`);
+  }
+
+  const { page } = await shellAround(panel,
+    `<input data-filter="#t" data-count="n"><b id="n"></b>${table(["Ana", "Bogdan", "Ioana"])}
+     <table id="one"><tr><th>a</th><th>b</th></tr><tr><td>1</td><td>2</td></tr></table>`);
+  await page.fill("[data-filter]", " ANA ");
+  assert.equal(await page.textContent("#n"), "2/3");
+  assert.equal(await page.locator("#t td:first-child:visible").count(), 2);
+  await page.fill("[data-filter]", "");
+  assert.equal(await page.textContent("#n"), "");
+  assert.equal(await page.locator("#t td:first-child:visible").count(), 3);
+  assert.equal(await page.locator("#one .srt-h").count(), 0);
+});
+
+panelTest("the session's token goes with every change, and to nobody else", async (panel) => {
+  const { page, sent, token } = await shellAround(panel,
+    `<form id="post" method="POST"></form><form id="get"></form>
+     <form id="own" method="post"><input name="_csrf" value="own"></form>`);
+  assert.ok(token);
+  assert.deepEqual(await page.locator("[name=_csrf]").evaluateAll((all) => all.map((one) => [one.form.id, one.value])),
+                   [["post", token], ["own", "own"]]);
+
+  const origin = new URL(panel.url).origin;
+  const cases = [
+    ["POST", "/echo", token],
+    ["delete", origin + "/echo", token],
+    ["GET", "/echo", undefined],
+    ["POST", "echo", undefined],
+    ["POST", "//other.example/echo", undefined],
+    ["POST", "/\\other.example/echo", undefined],
+  ];
+  for (const [method, url, expected] of cases) {
+    sent.length = 0;
+    await page.evaluate(([method, url]) => fetch(url, { method }), [method, url]);
+    await page.evaluate(([method, url]) => new Promise((done) => {
+      const request = new XMLHttpRequest();
+      request.open(method, url);
+      request.onloadend = done;
+      request.send();
+    }), [method, url]);
+    assert.deepEqual(sent.map(([, header]) => header), [expected, expected], `${method} ${url}`);
+  }
+
+  sent.length = 0;
+  await page.evaluate(() => fetch(new Request("/echo", { method: "POST", headers: { "X-Mine": "1" } })));
+  await page.evaluate(() => fetch("/echo", { method: "POST", headers: { "X-CSRF-Token": "own" } }));
+  assert.deepEqual(sent.map(([, header]) => header), [token, "own"]);
+});
+
+panelTest("generated passwords have every kind of letter and no doubtful one", async (panel) => {
+  const { page } = await shellAround(panel, `<input id="new" type="password">`);
+  const passwords = await page.evaluate(() => Array.from({ length: 300 }, (_, i) => genpw(4 + (i % 13))));
+  for (const [i, password] of passwords.entries()) {
+    assert.equal(password.length, 4 + (i % 13));
+    for (const kind of [/[a-z]/, /[A-Z]/, /[2-9]/, /[!@#$%^&*\-_=+]/]) assert.match(password, kind);
+    assert.doesNotMatch(password, /[01lIO]/);
+  }
+  await page.evaluate(() => fillpw("new"));
+  assert.equal((await page.inputValue("#new")).length, 12);
+  assert.equal(await page.getAttribute("#new", "type"), "text");
+});
+
+panelTest("a form on its way covers the page, a cancelled one doesn't", async (panel) => {
+  const { page } = await shellAround(panel,
+    `<form id="no" onsubmit="return false"><button>no</button></form>
+     <form id="yes" data-load="Saving…"><button>yes</button></form>`);
+  await page.evaluate(() => window.addEventListener("submit", (event) => event.preventDefault()));  // after the shell
+  await page.click("#no button");
+  assert.equal(await page.isVisible("#ov"), false);
+  await page.click("#yes button");
+  assert.equal(await page.textContent("#ovmsg"), "Saving…");
+  assert.equal(await page.isVisible("#ov"), true);
+});

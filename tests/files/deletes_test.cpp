@@ -1,0 +1,89 @@
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include "files/paths.h"
+#include "platform/files.h"
+#include "platform/text.h"
+#include "support/panel.h"
+
+namespace zarn::files {
+namespace {
+
+using testing::Client;
+using testing::Panel;
+using testing::Reply;
+
+struct Deletes : ::testing::Test {
+    Panel panel{{{"web_users", {{"alice", Panel::user("alice", "tenant")}}}}};
+    Client admin = panel.signed_in("admin");
+
+    void SetUp() override {
+        for (const char* folder : {"alice/docs/old", "datastore1", "alice.vault", "office"})
+            make_folders(at(folder));
+        for (const char* file : {"alice/a.txt", "alice/docs/old/b", "alice/\xFF", "office/c"})
+            replace_file(at(file), "x");
+    }
+    std::string at(const std::string& path) const { return join_path(panel.storage, path); }
+    // The message that the next page shows.
+    std::string after(const Reply& reply) {
+        EXPECT_EQ(reply.status, 302);
+        const std::string page = admin.follow(reply).body;
+        const size_t start = page.find("class=\"flash");
+        if (start == page.npos) return "";
+        const size_t text = page.find('>', start) + 1;
+        return page.substr(text, page.find('<', text) - text);
+    }
+};
+
+TEST_F(Deletes, OneFileAtATime) {
+    const auto remove = [&](const std::string& path) {
+        return admin.post("/files/delete",
+                          {{"path", path_token(path)}, {"base", path_token("alice")}});
+    };
+    EXPECT_EQ(after(remove("alice/a.txt")), "File &#39;a.txt&#39; deleted.");
+    EXPECT_EQ(after(remove("alice/a.txt")), "File not found.");
+    EXPECT_EQ(after(remove("alice/docs")), "File not found.");
+    EXPECT_EQ(after(remove("alice/\xFF")), "File &#39;\uFFFD&#39; deleted.");
+    EXPECT_EQ(remove("../x").status, 400);
+    EXPECT_EQ(remove("alice.vault/x").status, 400);
+    EXPECT_EQ(
+        admin.post("/files/delete", {{"path", path_token("office/c")}, {"base", "abcde"}}).status,
+        400);
+    EXPECT_TRUE(is_file(at("office/c")));
+}
+
+TEST_F(Deletes, FoldersUnlessOthersDependOnThem) {
+    for (auto& [path, message] : std::vector<std::pair<std::string, std::string>>{
+             {"alice/docs", "Folder &#39;docs&#39; and all its contents were deleted."},
+             {"alice/docs", "Folder not found."},
+             {"", "Folder not found."},
+             {"office/c", "Folder not found."},
+             {"datastore1", "This is a datastore (a mounted disk)."},
+             {"alice", "This is a tenant&#39;s area."}})
+        EXPECT_TRUE(
+            after(admin.post("/folders/delete", {{"path", path_token(path)}})).starts_with(message))
+            << path;
+    EXPECT_FALSE(exists(at("alice/docs")));
+    EXPECT_TRUE(exists(at("alice/a.txt")));
+}
+
+TEST_F(Deletes, ASelectionAsFarAsPossible) {
+    Values form{{"base", path_token("alice")}};
+    for (const char* path :
+         {"alice/a.txt", "alice/a.txt", "office", "datastore1", "alice.vault", "", "../x"})
+        form.add("srcs", path_token(path));
+    EXPECT_EQ(after(admin.post("/files/delete-selected", form)),
+              "2 item(s) deleted. 5 could not be deleted.");
+    EXPECT_EQ(after(admin.post("/files/delete-selected")), "No items were deleted.");
+
+    Values many;
+    for (int i = 0; i < 1005; i++) {
+        replace_file(at(format("alice/docs/%d", i)), "x");
+        many.add("srcs", path_token(format("alice/docs/%d", i)));
+    }
+    EXPECT_EQ(after(admin.post("/files/delete-selected", many)), "1000 item(s) deleted.");
+    EXPECT_EQ(list_folder(at("alice/docs")).size(), 6u);
+}
+
+}  // namespace
+}  // namespace zarn::files

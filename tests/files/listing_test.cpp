@@ -1,0 +1,142 @@
+// What people see of a folder, and what a search below it finds.
+#include "files/listing.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "core/constants.h"
+#include "core/settings.h"
+#include "files/paths.h"
+#include "files/search.h"
+#include "platform/files.h"
+#include "platform/text.h"
+#include "routes.h"
+#include "support/panel.h"
+
+namespace zarn::files {
+namespace {
+
+using testing::TempFolder;
+
+// An administrator looking at a storage of its own.
+struct Listing : ::testing::Test {
+    Listing() {
+        STORAGE_ROOT = real_path(storage.path);
+        install(panel("secret"));
+        CONFIG.set("web_users", {{"admin", {{"role", "admin"}}}, {"alice", {{"role", "tenant"}}}});
+        request.session.set("user", "admin");
+        request.session.set("role", "admin");
+    }
+    void make(const std::string& path, std::string_view text = "x") {
+        const std::string whole = join_path(STORAGE_ROOT, path);
+        make_folders(path.ends_with('/') ? whole : parent_path(whole));
+        if (!path.ends_with('/')) replace_file(whole, text);
+    }
+
+    TempFolder storage;
+    Request request{{}};
+    RequestScope scope{request};
+};
+
+std::string names(const json_array& entries) {
+    std::vector<std::string> all;
+    for (const json& entry : entries) all.push_back(text_of(member(entry, "name")));
+    return join(all, "|");
+}
+
+const json& row(const json_array& entries, std::string_view name) {
+    for (const json& entry : entries)
+        if (text_of(member(entry, "name")) == name) return entry;
+    throw ValueError("no row " + std::string(name));
+}
+
+TEST_F(Listing, ShowsFoldersFirstAndNeitherLinksNorWhatIsPrivate) {
+    for (const char* path :
+         {"gamma.txt", "Beta/", "alpha.txt", "alpha/", "Ștefan", "ștampila", "\xFF.txt", "\xC3",
+          "lost+found/", ".zarn-tmp/", "alice.vault/", "other.vault", "z/lost+found/"})
+        make(path);
+    ASSERT_EQ(symlink("alpha.txt", (storage / "link.txt").c_str()), 0);
+    ASSERT_EQ(symlink("alpha", (storage / "link").c_str()), 0);
+    EXPECT_EQ(names(list_entries(STORAGE_ROOT)),
+              "alpha|Beta|z|alpha.txt|gamma.txt|other.vault|ștampila|Ștefan|\uFFFD|\uFFFD.txt");
+    EXPECT_EQ(names(list_entries(STORAGE_ROOT + "/z")), "");
+    EXPECT_EQ(names(list_entries(STORAGE_ROOT + "/nothing")), "");
+}
+
+TEST_F(Listing, LocksFoldersThatOthersDependOn) {
+    for (const char* path :
+         {"datastore3/", "datastore3/datastore4/", "alice/", "office/", "datastore9"})
+        make(path);
+    const json_array entries = list_entries(STORAGE_ROOT);
+    for (auto& [name, locked, datastore] :
+         std::vector<std::tuple<std::string, bool, bool>>{{"datastore3", true, true},
+                                                          {"alice", true, false},
+                                                          {"office", false, false},
+                                                          {"datastore9", false, false}}) {
+        EXPECT_EQ(truthy(member(row(entries, name), "locked")), locked) << name;
+        EXPECT_EQ(truthy(member(row(entries, name), "datastore")), datastore) << name;
+    }
+    EXPECT_EQ(count_selectable(entries), 2);
+    EXPECT_FALSE(
+        truthy(member(row(list_entries(STORAGE_ROOT + "/datastore3"), "datastore4"), "locked")));
+}
+
+TEST_F(Listing, PairsFilmsWithTheirSubtitles) {
+    for (const char* name : {"movie.mkv", "movie.srt", "movie.en.srt", "movie.English (SDH).vtt",
+                             "movie2.srt", "Movie.srt", "movie.srt.txt"})
+        make(name);
+    ASSERT_EQ(symlink("movie.en.srt", (storage / "movie.ro.srt").c_str()), 0);
+    const json_array entries = list_entries(STORAGE_ROOT);
+    const json& film = member(row(entries, "movie.mkv"), "vid");
+    EXPECT_EQ(text_of(member(film, "mime")), "video/x-matroska");
+    std::string subtitles;
+    for (const json& one : member(film, "subs").as_array())
+        subtitles += text_of(member(one, "label")) + "=" + text_of(member(one, "lang")) + " ";
+    EXPECT_EQ(subtitles, "en=en English (SDH)=en ro=ro Subtitle=und 2=und ");
+    EXPECT_EQ(names(entries).find("movie.ro.srt"), std::string::npos);
+}
+
+TEST_F(Listing, SearchesNamesBelowAFolder) {
+    std::string deep = "a/1/2/3/4/5/6/7/8/";
+    for (const std::string& path :
+         {std::string("a/Annual-REPORT.pdf"), std::string("a/reports/old Report"),
+          std::string("a/reports/other"), deep + "report in reach", deep + "9/report too deep",
+          std::string("alice.vault/report"), std::string("gone.vault/report"),
+          std::string("a/lost+found/report")})
+        make(path);
+    ASSERT_EQ(symlink("reports", (storage / "a/report link").c_str()), 0);
+    SearchResult found = search_files(STORAGE_ROOT + "/a", "rePORT");
+    EXPECT_EQ(found.entries.size(), 3u) << names(found.entries);
+    EXPECT_FALSE(found.truncated);
+    EXPECT_EQ(text_of(member(row(found.entries, "Annual-REPORT.pdf"), "loc")), "");
+    const json& inner = row(found.entries, "old Report");
+    EXPECT_EQ(text_of(member(inner, "loc")), "reports");
+    EXPECT_EQ(text_of(member(inner, "loc_href")), "/browse/a/reports");
+    EXPECT_EQ(detok(text_of(member(inner, "tok"))), "a/reports/old Report");
+    EXPECT_EQ(search_files(STORAGE_ROOT, "report").entries.size(), 2u);  // one level less deep
+}
+
+TEST_F(Listing, SearchStopsAtItsLimits) {
+    const auto fill = [&](const std::string& folder, int from, int to, const char* name) {
+        make(folder + "/");
+        for (int i = from; i < to; i++)
+            ASSERT_EQ(
+                mknod((storage / format("%s/%s%d", folder, name, i)).c_str(), S_IFREG | 0600, 0),
+                0);
+    };
+    fill("hits", 0, 500, "match");
+    EXPECT_FALSE(search_files(STORAGE_ROOT + "/hits", "match").truncated);
+    fill("hits", 500, 501, "match");
+    const SearchResult many = search_files(STORAGE_ROOT + "/hits", "match");
+    EXPECT_TRUE(many.truncated);
+    EXPECT_EQ(many.entries.size(), 500u);
+
+    fill("crowd", 0, 60000, "x");
+    EXPECT_FALSE(search_files(STORAGE_ROOT + "/crowd", "match").truncated);
+    fill("crowd", 60000, 60001, "x");
+    EXPECT_TRUE(search_files(STORAGE_ROOT + "/crowd", "match").truncated);
+}
+
+}  // namespace
+}  // namespace zarn::files

@@ -1,0 +1,118 @@
+// Files on their way into the storage: where they land, whose they are, and what is refused.
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <thread>
+
+#include "files/paths.h"
+#include "platform/files.h"
+#include "platform/process.h"
+#include "platform/text.h"
+#include "support/panel.h"
+
+namespace zarn::files {
+namespace {
+
+using testing::Client;
+using testing::Panel;
+using testing::Reply;
+
+struct Uploads : ::testing::Test {
+    Panel panel{{{"web_users", {{"alice", Panel::user("alice", "tenant")}}}}};
+    Client admin = panel.signed_in("admin");
+
+    void SetUp() override { make_folders(panel.storage + "/alice/in"); }
+    Reply upload(const std::string& base, const std::string& relpath,
+                 const std::string& name = "part.txt") {
+        return admin.upload(
+            "/upload?xhr=1&base=" + path_token(base) + "&relpath=" + percent_encode(relpath),
+            {{name, "text of " + relpath}});
+    }
+    std::string at(const std::string& path) const { return join_path(panel.storage, path); }
+};
+
+TEST_F(Uploads, LandWhereTheirPathSays) {
+    const struct {
+        std::string base, relpath, name, lands;
+    } cases[] = {
+        {"alice/in", "", "My Report (final).pdf", "alice/in/My_Report_final.pdf"},
+        {"alice/in", "", "My Report (final).pdf", "alice/in/My_Report_final (1).pdf"},
+        {"alice/in", "a/b c/Ünï.txt", "x", "alice/in/a/b_c/Uni.txt"},
+        {"alice/in", "..\\x\\.\\y.txt", "x", "alice/in/x/y.txt"},
+        {"alice/in", "../..", "own.txt", "alice/in/own.txt"},
+        {"", "x/datastore7/a.txt", "x", "x/datastore7/a.txt"},
+        {"", "datastore7.txt", "x", "datastore7.txt"},
+    };
+    for (const auto& c : cases) {
+        const Reply reply = upload(c.base, c.relpath, c.name);
+        EXPECT_EQ(reply.status, 200) << reply.body;
+        EXPECT_TRUE(reply.has(base_name(c.lands))) << reply.body;
+        EXPECT_EQ(read_file(at(c.lands)), "text of " + c.relpath);
+    }
+    EXPECT_EQ(admin.upload("/upload?xhr=1&base=abcde", {{"top.txt", "x"}}).status, 200);
+    EXPECT_TRUE(is_file(at("top.txt")));
+}
+
+TEST_F(Uploads, AreRefusedWithAReason) {
+    replace_file(at("alice/in/file"), "x");
+    ASSERT_EQ(symlink("/etc", at("alice/in/out").c_str()), 0);
+    ASSERT_EQ(symlink("/etc/passwd", at("alice/in/passwd").c_str()), 0);
+    const struct {
+        std::string base, relpath, name, text;
+    } cases[] = {
+        {"alice/in", "", "...", "Invalid file name."},
+        {"alice/in", "photos/日本語", "x", "Invalid file name."},
+        {"alice/in/file", "", "x", "Target folder does not exist."},
+        {"../..", "", "x", "Invalid target folder."},
+        {"", "datastore7/a.txt", "x", "That name is reserved for storage datastores."},
+        {"alice/in", "file/a.txt", "x", "Could not create folder: [Errno 17] File exists"},
+        {"alice/in", "out/a.txt", "x", ""},
+        {"alice/in", "", "passwd", ""},
+    };
+    for (const auto& c : cases) {
+        const Reply reply = upload(c.base, c.relpath, c.name);
+        EXPECT_EQ(reply.status, 400) << c.text;
+        EXPECT_TRUE(reply.has(c.text)) << reply.body;
+    }
+    EXPECT_EQ(admin.upload("/upload?xhr=1&base=", {}).body,
+              "{\"ok\": false, \"msg\": \"No file selected.\"}");
+    EXPECT_FALSE(exists(at("alice/in/photos")));
+}
+
+TEST_F(Uploads, TwentyOfOneNameAreTwentyFiles) {
+    std::vector<std::thread> clients;
+    for (int i = 0; i < 20; i++)
+        clients.emplace_back([this, i, client = admin]() mutable {
+            client.upload("/upload?xhr=1&base=" + path_token("alice/in"),
+                          {{"a.txt", std::to_string(i)}});
+        });
+    for (auto& client : clients) client.join();
+    std::vector<std::string> texts;
+    for (const Entry& entry : list_folder(at("alice/in")))
+        texts.push_back(read_file(at("alice/in/" + entry.name)));
+    std::sort(texts.begin(), texts.end());
+    EXPECT_EQ(texts.size(), 20u);
+    EXPECT_EQ(std::unique(texts.begin(), texts.end()), texts.end());
+}
+
+TEST_F(Uploads, BelongToTheAccountOfTheirFolder) {
+    ASSERT_TRUE(run({"groupadd", "tg-alice"}).ok());
+    ASSERT_TRUE(run({"useradd", "-M", "-d", at("alice/in"), "-g", "tg-alice", "scanner"}).ok());
+    replace_file("/etc/vsftpd.userlist", "scanner\n");
+    const Reply reply = upload("alice/in", "2026/scan.pdf");
+    EXPECT_TRUE(reply.has("Uploaded 'scan.pdf' &mdash; owned by FTP account 'scanner'."))
+        << reply.body;
+    const std::string text =
+        run({"stat", "-c", "%U %G %a", at("alice/in/2026"), at("alice/in/2026/scan.pdf")}).out;
+    EXPECT_EQ(text, "scanner tg-alice 750\nscanner tg-alice 640\n");
+
+    // A form without script gets a message and its folder back.
+    const Reply page = admin.upload("/upload?base=" + path_token("alice/in"), {{"b.txt", "x"}});
+    EXPECT_EQ(page.location(), "/browse/alice/in");
+    run({"userdel", "scanner"});
+    remove_file("/etc/vsftpd.userlist");
+}
+
+}  // namespace
+}  // namespace zarn::files

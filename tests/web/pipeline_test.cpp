@@ -1,0 +1,269 @@
+// The panel's own table, hooks and headers, from request to answer, without a socket.
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "accounts/users.h"
+#include "core/constants.h"
+#include "core/settings.h"
+#include "platform/router.h"
+#include "routes.h"
+#include "support/panel.h"
+#include "web/globals.h"
+#include "web/guards.h"
+#include "web/icons.h"
+#include "web/language.h"
+#include "web/terms.h"
+
+namespace zarn {
+namespace {
+
+struct Pipeline : ::testing::Test {
+    static void SetUpTestSuite() {
+        web::load_templates();
+        install(panel("secret"));
+    }
+    void SetUp() override {
+        CONFIG.update([](json_object& all) { all.clear(); });
+    }
+
+    // The cookie of a session with these values.
+    static std::string cookie(std::initializer_list<std::pair<const char*, json>> values) {
+        Session session;
+        for (const auto& [name, value] : values) session.set(name, value);
+        return "session=" + session.seal("secret");
+    }
+    static Response send(const std::string& method, const std::string& target, Headers headers = {},
+                         std::string text = "") {
+        if (!text.empty()) headers.set("Content-Length", std::to_string(text.size()));
+        size_t at = 0;
+        Request request({.method = method, .target = target, .headers = std::move(headers)},
+                        [&](char* buffer, size_t size) {
+                            const size_t count = text.copy(buffer, size, at);
+                            at += count;
+                            return count;
+                        });
+        return answer(request);
+    }
+};
+
+std::string body(const Response& response) {
+    return std::get<std::string>(response.body);
+}
+
+TEST_F(Pipeline, KnowsEveryUrl) {
+    std::set<std::string> endpoints, patterns;
+    const auto routes = panel("secret").routes;
+    for (const Route& route : routes) endpoints.insert(route.endpoint), patterns.insert(route.rule);
+    EXPECT_EQ(routes.size(), 118u);  // the static files are the last one
+    EXPECT_EQ(patterns.size(), 117u);
+    EXPECT_EQ(endpoints.size(), 116u);
+    for (const auto& exempt :
+         {std::vector<std::string_view>(CSRF_EXEMPT.begin(), CSRF_EXEMPT.end()),
+          {PWCHANGE_EXEMPT.begin(), PWCHANGE_EXEMPT.end()},
+          {TERMS_EXEMPT.begin(), TERMS_EXEMPT.end()},
+          {UPDATE_EXEMPT.begin(), UPDATE_EXEMPT.end()}})
+        for (const std::string_view endpoint : exempt)
+            EXPECT_TRUE(endpoints.contains(std::string(endpoint))) << endpoint;
+}
+
+TEST_F(Pipeline, ChangesNeedTheTokenOfTheirSession) {
+    const std::string good(43, 'a');
+    const std::string session = cookie({{"_csrf", json(good)}, {"user", "alice"}});
+    const Headers::Field form = {"Content-Type", "application/x-www-form-urlencoded"};
+    const Headers::Field multipart = {"Content-Type", "multipart/form-data; boundary=x"};
+    const std::string part =
+        "--x\r\nContent-Disposition: form-data; name=\"_csrf\"\r\n\r\n" + good + "\r\n--x--\r\n";
+    const struct {
+        const char *what, *method, *target;
+        Headers headers;
+        std::string text;
+        bool passes;
+    } cases[] = {
+        {"header", "POST", "/link", {{"X-CSRF-Token", good}}, "", true},
+        {"field", "POST", "/link", {form}, "_csrf=" + good, true},
+        {"header before field",
+         "POST",
+         "/link",
+         {form, {"X-CSRF-Token", "b"}},
+         "_csrf=" + good,
+         false},
+        {"none", "POST", "/link", {}, "", false},
+        {"other letters", "POST", "/link", {{"X-CSRF-Token", "ș" + good.substr(2)}}, "", false},
+        {"multipart field", "POST", "/upload", {multipart}, part, false},
+        {"multipart header", "POST", "/upload", {multipart, {"X-CSRF-Token", good}}, part, true},
+        {"unknown page", "POST", "/nowhere", {}, "", false},
+        {"put", "PUT", "/nowhere", {}, "", false},
+        {"exempt", "POST", "/login", {}, "", true},
+        {"exempt on another method", "DELETE", "/login", {}, "", false},
+        {"guest upload", "POST", "/up/secret", {}, "", true},
+        {"reading", "GET", "/link", {}, "", true},
+    };
+    for (auto c : cases) {
+        c.headers.add("Cookie", session);
+        EXPECT_EQ(send(c.method, c.target, c.headers, c.text).status != 400, c.passes) << c.what;
+    }
+    const std::string no_token = cookie({{"user", "alice"}});
+    EXPECT_EQ(send("POST", "/link", {{"Cookie", no_token}, {"X-CSRF-Token", ""}}).status, 400);
+}
+
+TEST_F(Pipeline, EveryAnswerCarriesTheSecurityHeaders) {
+    const Response page = send("GET", "/nowhere");
+    EXPECT_EQ(page.status, 404);
+    const Response data = send("GET", "/healthz");
+    const Headers always = {
+        {"X-Frame-Options", "DENY"},
+        {"X-Content-Type-Options", "nosniff"},
+        {"Referrer-Policy", "strict-origin-when-cross-origin"},
+        {"Content-Security-Policy", "frame-ancestors 'none'"},
+        {"Strict-Transport-Security", "max-age=31536000; includeSubDomains"},
+    };
+    for (const auto& [name, value] : always.fields()) {
+        EXPECT_EQ(page.headers.get(name), value);
+        EXPECT_EQ(data.headers.get(name), value);
+    }
+    EXPECT_EQ(page.headers.get("Cache-Control"), "no-store, max-age=0");
+    EXPECT_FALSE(data.headers.has("Cache-Control"));
+    EXPECT_FALSE(data.headers.has("Access-Control-Allow-Origin"));
+
+    const Response preflight = send("OPTIONS", "/api/pw/vault");
+    EXPECT_EQ(preflight.status, 200);
+    EXPECT_EQ(preflight.headers.get("Access-Control-Allow-Methods"), "GET, PUT, POST, OPTIONS");
+    EXPECT_EQ(preflight.headers.get("Access-Control-Max-Age"), "600");
+    EXPECT_EQ(send("GET", "/media/x").headers.get("Access-Control-Expose-Headers"),
+              "Content-Length, Content-Range, Accept-Ranges, Date, Server");
+}
+
+TEST_F(Pipeline, GatesAskForSignInFirst) {
+    const std::string tenant = cookie({{"user", "tim"}, {"role", "tenant"}});
+    const std::string admin = cookie({{"user", "ann"}, {"role", "admin"}});
+    const std::string old_admin = cookie({{"user", "root"}});  // from before there were roles
+    const json owes_nothing = json_object{{"terms_version", json(web::terms_version())}};
+    CONFIG.update([&](json_object& all) {
+        all = {{"admin_user", "root"},
+               {"session_timeout_enabled", false},
+               {"web_users", {{"tim", owes_nothing}, {"ann", owes_nothing}, {"root", owes_nothing}}}};
+    });
+    constexpr int THROUGH = 0;  // the handler answers, whatever it is
+    auto status = [&](const char* method, const char* target, const std::string& who) {
+        const int status = send(method, target, {{"Cookie", who}, {"X-CSRF-Token", "t"}}).status;
+        return status == 302 || status == 403 || status == 404 || status == 409 ? status : THROUGH;
+    };
+    const struct {
+        const char* target;
+        std::string cookie;
+        int status;
+    } cases[] = {
+        {"/reports", tenant, 403},   {"/reports", admin, THROUGH},    {"/reports", old_admin, THROUGH},
+        {"/streaming", tenant, 404}, {"/streaming/castr/x", "", 404}, {"/scheduler", admin, 404},
+    };
+    for (const auto& c : cases) EXPECT_EQ(status("GET", c.target, c.cookie), c.status) << c.target;
+    for (const char* target : {"/settings", "/tenants", "/streaming"}) {
+        const Response response = send("GET", std::string(target) + "?a=1");
+        EXPECT_EQ(response.status, 302);
+        EXPECT_EQ(response.headers.get("Location"), std::string("/login?next=") + target);
+    }
+
+    CONFIG.update([](json_object& all) {
+        all["scheduler_enabled"] = true;
+        all["update_mandatory"] = true;
+        all["update_url"] = "u";
+        all["update_sha256"] = "s";
+        all["update_latest"] = "2.100";
+    });
+    EXPECT_EQ(status("GET", "/scheduler", tenant), THROUGH);
+    EXPECT_EQ(send("GET", "/reports", {{"Cookie", admin}}).headers.get("Location"), "/update");
+    const std::string posting = cookie({{"user", "ann"}, {"role", "admin"}, {"_csrf", "t"}});
+    EXPECT_EQ(status("POST", "/disks/rescan", posting), 409);
+}
+
+TEST_F(Pipeline, SpeaksTheLanguageOfTheReader) {
+    CONFIG.set("web_users", {{"ana", {{"lang", "ro"}}}, {"bob", {{"lang", "de"}}}});
+    const struct {
+        const char *user, *cookie, *lang;
+    } cases[] = {{"ana", "en", "ro"},
+                 {"bob", "ro", "ro"},
+                 {"", "ro", "ro"},
+                 {"", "de", "en"},
+                 {"bob", "", "en"}};
+    for (const auto& c : cases) {
+        Request request({.headers = {{"Cookie", std::string("lang=") + c.cookie}}});
+        const RequestScope scope(request);
+        session().set("user", c.user);
+        EXPECT_EQ(web::current_lang(), c.lang) << c.user << " " << c.cookie;
+    }
+    EXPECT_EQ(web::user_lang("ana"), "ro");
+    EXPECT_EQ(web::user_lang("bob"), "en");
+    EXPECT_EQ(web::user_lang(""), "en");
+    EXPECT_EQ(web::t_in("nav_files", "ro"), "Fișiere");
+    EXPECT_EQ(web::t_in("nav_files", "de"), "Files");
+    EXPECT_EQ(web::t_in("no_such_key", "ro"), "no_such_key");
+}
+
+TEST_F(Pipeline, TheLanguageSwitchLeadsBack) {
+    const std::string session = cookie({{"_csrf", "token"}});
+    const struct {
+        const char *target, *referrer;
+        int status;
+        const char *cookie, *location;
+    } cases[] = {
+        {"/lang/ro?_csrf=token", "http://localhost/login?a=1", 302, "lang=ro;",
+         "http://localhost/login?a=1"},
+        {"/lang/de?_csrf=token", "http://localhost.evil.example/", 302, "lang=en;", "/"},
+        {"/lang/ro?_csrf=token", "", 302, "lang=ro;", "/"},
+        {"/lang/ro?_csrf=other", "", 400, "", ""},
+        {"/lang/ro", "", 400, "", ""},
+    };
+    for (const auto& c : cases) {
+        const Response response =
+            send("GET", c.target, {{"Cookie", session}, {"Referer", c.referrer}});
+        EXPECT_EQ(response.status, c.status) << c.target;
+        EXPECT_EQ(response.headers.get("Location"), c.location);
+        EXPECT_TRUE(response.headers.get("Set-Cookie").starts_with(c.cookie)) << c.target;
+    }
+}
+
+TEST_F(Pipeline, ServesTheWebApp) {
+    EXPECT_EQ(parse_json(body(send("GET", "/healthz"))), json({{"ok", true}, {"version", "2.55"}}));
+
+    const Response manifest = send("GET", "/manifest.webmanifest");
+    EXPECT_EQ(manifest.headers.get("Content-Type"), "application/manifest+json");
+    const json app = parse_json(body(manifest));
+    EXPECT_EQ(app.as_object().size(), 10u);
+    EXPECT_EQ(member(app, "icons").as_array().size(), 2u);
+
+    const Response worker = send("GET", "/sw.js");
+    EXPECT_EQ(worker.headers.get("Content-Type"), "application/javascript");
+    EXPECT_EQ(worker.headers.get("Service-Worker-Allowed"), "/");
+    EXPECT_EQ(worker.headers.get("Cache-Control"), "no-cache");
+    EXPECT_TRUE(body(worker).starts_with("const CACHE='zarnstorage-v2.55';\n"));
+}
+
+TEST_F(Pipeline, StaticFilesStayInTheirFolder) {
+    const testing::TempFolder folder;
+    make_folders(folder / "static/fonts");
+    replace_file(folder / "static/fonts/a.ttf", "font");
+    replace_file(folder / "secret", "secret");
+    INSTALL_DIR = folder.path;
+    for (const char* outside :
+         {"/static/../secret", "/static/%2e%2e/secret", "/static/%2e%2e%2fsecret", "/static/fonts",
+          "/static/fonts/a.ttf%00", "/static//etc/passwd", "/static/none"})
+        EXPECT_EQ(send("GET", outside).status, 404) << outside;
+    const Response font = send("GET", "/static/fonts/a.ttf");
+    EXPECT_EQ(font.status, 200);
+    EXPECT_EQ(
+        send("GET", "/static/fonts/a.ttf", {{"If-None-Match", font.headers.get("ETag")}}).status,
+        304);
+}
+
+TEST_F(Pipeline, DrawsIcons) {
+    EXPECT_EQ(
+        web::icon("tv"),
+        R"(<svg viewBox="0 0 24 24" width="19" height="19" fill="none" stroke="currentColor")"
+        R"( stroke-width="1.9" stroke-linecap="round" stroke-linejoin="round" style="flex:none">)"
+        R"(<rect x="2" y="7" width="20" height="15" rx="2" /><path d="m17 2-5 5-5-5" /></svg>)");
+    EXPECT_EQ(web::icon("none"), "");
+}
+
+}  // namespace
+}  // namespace zarn
