@@ -75,8 +75,7 @@ struct Entry {
 };
 std::vector<Entry> list_folder(const std::string& path);  // unsorted, without "." and ".."
 
-// --- Received files
-// --------------------------------------------------------------------------------
+// --- Received files ---
 
 // A file without a name: it takes up space in `folder`'s file system until it is published or
 // dropped.
@@ -113,8 +112,7 @@ std::string publish(const std::string& path, const std::string& folder, const st
 // Moves to exactly that path; false when the name is taken.
 bool move_to(const std::string& path, const std::string& target);
 
-// --- Trees
-// -----------------------------------------------------------------------------------------
+// --- Trees ---
 
 struct TreeSize {
     uint64_t bytes = 0;  // apparent sizes; a file counts once for each of its names, a link itself

@@ -36,8 +36,7 @@ void flush_folder(const std::string& path) {
     flush(open_file(path, O_RDONLY | O_DIRECTORY).get(), path);
 }
 
-// --- Names
-// -----------------------------------------------------------------------------------------
+// --- Names ---
 
 // Renames, but never over something: false when the name is taken.
 bool rename_new(const std::string& from, const std::string& to) {
@@ -58,7 +57,7 @@ bool rename_new(const std::string& from, const std::string& to) {
         throw OsError(error, from);
     }
     if (errno == EEXIST) return false;
-    if (folder || errno != EPERM) throw_errno(to);
+    if (folder) throw_errno(to);
     // Nor does it know hard links: at least none of our own threads comes in between.
     static std::mutex lock;
     std::lock_guard guard(lock);
@@ -88,6 +87,7 @@ std::string first_free(const std::string& folder, const std::string& name, Take 
     if (name.empty() || name == "." || name == ".." || name.find('/') != name.npos)
         throw ValueError("not a file name");
     auto [stem, extension] = split_extension(name);
+    if (extension.size() > NAME_MAX / 2) stem = name, extension = "";  // a dot in a long text
     std::string candidate = name;
     for (int i = 1; !take(join_path(folder, candidate)); i++) {
         std::string end = " (" + std::to_string(i) + ")" + extension;
@@ -96,8 +96,7 @@ std::string first_free(const std::string& folder, const std::string& name, Take 
     return candidate;
 }
 
-// --- Copies for another disk
-// -----------------------------------------------------------------------
+// --- Copies for another disk ---
 
 // Returns why it was refused.
 std::string give_to(int file, const Ownership& owner) {
@@ -313,8 +312,8 @@ Published publish(Spool spool, const std::string& folder, const std::string& nam
         result.name =
             first_free(folder, name, [&](const std::string& path) { return link_new(file, path); });
     } catch (const OsError& error) {
-        // From another disk, or a file that can't have a name again.
-        if (error.code != EXDEV && error.code != ENOENT) throw;
+        // From another disk, or a file that can't have a name any more.
+        if (error.code != EXDEV && error.code != ENOENT && error.code != EPERM) throw;
         result.name = publish_copy(file, folder, name, owner);
     }
     flush_folder(folder);

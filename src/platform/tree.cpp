@@ -74,7 +74,7 @@ class Descent {
         ahead_.pop_back();
         base_ = here_.base;
         length_ = here_.parent;
-        length_ = here_.name.empty() ? length_ : path_of(here_.name).size();
+        if (!here_.name.empty()) length_ = path_of(here_.name).size();  // the root has none
         return true;
     }
     Fd open() {  // nothing when the folder has gone or is closed to us
@@ -111,7 +111,8 @@ class Descent {
         std::string path = path_.substr(0, step.parent);  // this folder is below its parent
         if (!path.empty()) path += '/';
         path += step.name;
-        return Part{try_open_below(step.base->fd.get(), path.substr(step.base->length)), path, step.note};
+        return Part{try_open_below(step.base->fd.get(), path.substr(step.base->length)), path,
+                    step.note};
     }
 
     void enter(std::string_view name, Note note) {  // later: what was entered last comes first
@@ -141,15 +142,16 @@ class Descent {
     std::shared_ptr<const Base> base_;
 };
 
-// One measurement of many trees. Asking for a file's size is slow enough that several threads share a
-// large tree: whoever has nothing to do is given a folder by one who has many.
+// One measurement of many trees. Asking for a file's size is slow enough that several threads share
+// a large tree: whoever has nothing to do is given a folder by one who has many.
 class Measurement {
   public:
     using Sizes = std::map<std::string, TreeSize>;
     using Way = Descent<TreeSize*>;
     explicit Measurement(Sizes& sizes) : sizes_(sizes) {}
 
-    void add(Way::Part part) {  // its path is absolute
+    // Its path is absolute. One that isn't open yet is opened when its turn comes.
+    void add(Way::Part part) {
         std::lock_guard lock(lock_);
         parts_.push_back(std::move(part));
         changed_.notify_one();
@@ -185,10 +187,13 @@ class Measurement {
         FolderReader reader;
         size_t entries = 0;
         while (auto part = next_part()) {
+            if (!part->folder)
+                part->folder =
+                    Fd(::open(part->path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
             Way way(std::move(part->folder), part->note);
             while (way.next()) {
                 if (hungry_)
-                    if (auto more = way.split()) {
+                    if (auto more = way.split(); more && more->folder) {
                         more->path = join_path(part->path, more->path);
                         add(std::move(*more));
                     }
@@ -204,18 +209,21 @@ class Measurement {
     }
 
     // One folder: its files count, what it holds comes later.
-    size_t measure(Way& way, const std::string& root, FolderReader& reader, std::map<TreeSize*, TreeSize>& found) {
+    size_t measure(Way& way, const std::string& root, FolderReader& reader,
+                   std::map<TreeSize*, TreeSize>& found) {
         size_t entries = 0;
         Fd folder = way.open();
         TreeSize* size = way.note();
-        if (auto own = sizes_.find(way.path().empty() ? root : join_path(root, way.path())); own != sizes_.end())
+        if (auto own = sizes_.find(way.path().empty() ? root : join_path(root, way.path()));
+            own != sizes_.end())
             size = &own->second;
         TreeSize& sum = found[size];
         reader.read(folder.get(), [&](std::string_view name, unsigned char type) {
             entries++;
             if (type == DT_DIR) return way.enter(name, size);
             struct stat status;
-            if (type == DT_LNK && ::fstatat(folder.get(), name.data(), &status, 0) == 0 && S_ISDIR(status.st_mode))
+            if (type == DT_LNK && ::fstatat(folder.get(), name.data(), &status, 0) == 0 &&
+                S_ISDIR(status.st_mode))
                 return;
             if (::fstatat(folder.get(), name.data(), &status, AT_SYMLINK_NOFOLLOW) != 0) return;
             sum.bytes += uint64_t(status.st_size);
@@ -227,9 +235,11 @@ class Measurement {
     void get_help() {
         std::lock_guard lock(lock_);
         if (!helpers_.empty()) return;
-        for (size_t i = 0; i < HELPERS; i++) {
-            working_++;
-            helpers_.emplace_back([this] { work(); });
+        try {
+            for (size_t i = 0; i < HELPERS; i++, working_++)
+                helpers_.emplace_back([this] { work(); });
+        } catch (const std::system_error&) {
+            // No more threads to be had: fewer do it too.
         }
     }
 
@@ -332,7 +342,7 @@ std::vector<TreeSize> measure_folders(const std::vector<std::string>& folders) {
     Measurement measurement(sizes);
     for (auto& [path, size] : sizes)
         if (holder(path) == sizes.end())  // else it is measured on the way through that one
-            measurement.add({Fd(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)), path, &size});
+            measurement.add({Fd(), path, &size});
     measurement.run();
     for (auto size = sizes.rbegin(); size != sizes.rend(); ++size)  // inner folders come last
         if (auto outer = holder(size->first); outer != sizes.end()) {

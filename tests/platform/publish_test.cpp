@@ -11,10 +11,13 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
+#include <map>
 #include <set>
 #include <thread>
 
 #include "platform/files.h"
+#include "platform/text.h"
 #include "support/panel.h"
 
 using namespace zarn;
@@ -129,4 +132,150 @@ TEST_F(OtherDisk, ReceivesSpools) {
     EXPECT_EQ(read_file(there + "/a (1)"), "new");
     EXPECT_EQ(stat_of(there + "/a (1)")->st_mode & 07777, 0640u);
     EXPECT_EQ(names(there).size(), 2u);
+}
+
+TEST_F(OtherDisk, MovesWholeFoldersWithAllThatBelongsToThem) {
+    const std::string from = here + "/photos", to = there + "/photos (1)";
+    make_folders(from + "/empty");
+    make_folders(there + "/photos");
+    replace_file(from + "/one", "1", 0640);
+    ASSERT_EQ(::link((from + "/one").c_str(), (from + "/empty/second name").c_str()), 0);
+    ASSERT_EQ(::symlink("../one", (from + "/empty/link").c_str()), 0);
+    ASSERT_EQ(::mkfifo((from + "/pipe").c_str(), 0600), 0);
+    ASSERT_EQ(::truncate((from + "/one").c_str(), 1 << 30), 0)
+        << "1 GiB of hole on a disk of 2 MiB";
+    ASSERT_EQ(::lchown((from + "/empty/link").c_str(), 1234, 1235), 0);
+    ASSERT_EQ(::chown((from + "/one").c_str(), 1234, 1235), 0);
+    ASSERT_EQ(::setxattr((from + "/one").c_str(), "trusted.note", "kept", 4, 0), 0);
+    ASSERT_EQ(::chmod((from + "/empty").c_str(), 02750), 0);
+    const timespec times[] = {{1'000'000'000, 1}, {1'100'000'000, 123'456'789}};
+    for (auto& name : {"/one", "/empty/link", "/empty", ""})
+        ASSERT_EQ(::utimensat(AT_FDCWD, (from + name).c_str(), times, AT_SYMLINK_NOFOLLOW), 0);
+
+    std::map<std::string, std::string> before, after;
+    auto describe = [](std::map<std::string, std::string>& all) {
+        return [&](const WalkEntry& entry) {
+            const struct stat& s = *entry.status;
+            const bool folder = S_ISDIR(s.st_mode);
+            all[std::string(entry.path)] =
+                format("%o %d:%d %d names, %d bytes, %d.%09d", s.st_mode, s.st_uid, s.st_gid,
+                       folder ? 0 : s.st_nlink, folder ? 0 : s.st_size, s.st_mtim.tv_sec,
+                       s.st_mtim.tv_nsec);
+            return true;
+        };
+    };
+    walk_tree(from, true, describe(before));
+    EXPECT_EQ(publish(from, there, "photos"), "photos (1)");
+    walk_tree(to, true, describe(after));
+    EXPECT_EQ(after, before);
+    EXPECT_EQ(before.size(), 5u);
+    EXPECT_EQ(stat_of(to)->st_mtim.tv_nsec, 123'456'789);
+    char note[8] = {};
+    EXPECT_EQ(::getxattr((to + "/one").c_str(), "trusted.note", note, sizeof note), 4);
+    EXPECT_EQ(names(here), std::set<std::string>{});
+    EXPECT_EQ(names(there), (std::set<std::string>{"photos", "photos (1)"}));
+}
+
+TEST_F(OtherDisk, MovesToOneNameOnly) {
+    replace_file(here + "/a", "new");
+    replace_file(there + "/b", "old");
+    EXPECT_FALSE(move_to(here + "/a", there + "/b"));
+    EXPECT_TRUE(move_to(here + "/a", there + "/c"));
+    EXPECT_EQ(read_file(there + "/b"), "old");
+    EXPECT_EQ(read_file(there + "/c"), "new");
+    EXPECT_FALSE(exists(here + "/a"));
+    EXPECT_THROW(move_to(here + "/missing", there + "/d"), OsError);
+    EXPECT_EQ(names(there).size(), 2u);
+}
+
+TEST_F(OtherDisk, AFullDiskKeepsNothingCut) {
+    std::string large(1'500'000, 'x');
+    make_folders(here + "/folder");
+    replace_file(here + "/folder/large", large);
+    replace_file(there + "/taken", large);
+    auto refused = [](auto call) {
+        try {
+            call();
+            return 0;
+        } catch (const OsError& error) {
+            return error.code;
+        }
+    };
+    const TempFolder elsewhere;
+    Spool spool = new_spool(elsewhere.path);
+    spool.write(large);
+    EXPECT_EQ(refused([&] { publish(std::move(spool), there, "a", {}); }), ENOSPC);
+    EXPECT_EQ(refused([&] { publish(here + "/folder", there, "a"); }), ENOSPC);
+    EXPECT_EQ(refused([&] { publish(here + "/folder/large", there, "a"); }), ENOSPC);
+    EXPECT_EQ(refused([&] { move_to(here + "/folder", there + "/a"); }), ENOSPC);
+    EXPECT_EQ(refused([&] { replace_file(there + "/taken", large + "new"); }), ENOSPC);
+    EXPECT_EQ(names(there), std::set<std::string>{"taken"});
+    EXPECT_EQ(read_file(there + "/taken"), large);
+    EXPECT_EQ(read_file(here + "/folder/large"), large);
+}
+
+// What arrives in a folder while it is being copied isn't in the copy, and must not go with the
+// source.
+TEST_F(OtherDisk, WhatArrivesMeanwhileStays) {
+    const std::string busy = here + "/busy";
+    make_folders(busy);
+    for (int i = 0; i < 300; i++) replace_file(format("%s/%d", busy, i), "x");
+    std::atomic<bool> moved = false;
+    int arrived = 0;
+    std::thread writer([&] {
+        while (!moved &&
+               Fd(::open(format("%s/new %d", busy, arrived).c_str(), O_CREAT | O_WRONLY, 0644)))
+            arrived++;
+    });
+    while (!exists(busy + "/new 10")) std::this_thread::yield();
+    publish(busy, there, "busy");
+    moved = true;
+    writer.join();
+    auto all = names(there + "/busy");
+    if (exists(busy)) all.merge(names(busy));
+    EXPECT_EQ(all.size(), size_t(300 + arrived));
+}
+
+// File systems differ in what they can do. A filter on the thread's system calls stands for one
+// that knows neither nameless files nor the flag against replacing and, the second time, no hard
+// links.
+TEST(Publish, WorksOnSimpleFileSystems) {
+    for (bool links : {true, false}) {
+        TempFolder t;
+        std::thread([&] {
+            auto jump_if = [](uint16_t test, uint32_t value, uint8_t yes, uint8_t no) {
+                return sock_filter{uint16_t(BPF_JMP | test | BPF_K), yes, no, value};
+            };
+            auto load = [](size_t offset) {
+                return sock_filter{BPF_LD | BPF_W | BPF_ABS, 0, 0, uint32_t(offset)};
+            };
+            auto answer = [](uint32_t value) { return sock_filter{BPF_RET | BPF_K, 0, 0, value}; };
+            sock_filter steps[] = {load(offsetof(seccomp_data, nr)),
+                                   jump_if(BPF_JEQ, SYS_renameat2, 6, 0),
+                                   jump_if(BPF_JEQ, links ? uint32_t(-1) : SYS_link, 6, 0),
+                                   jump_if(BPF_JEQ, SYS_openat, 0, 3),
+                                   load(offsetof(seccomp_data, args[2])),
+                                   jump_if(BPF_JSET, O_TMPFILE & ~O_DIRECTORY, 0, 1),
+                                   answer(SECCOMP_RET_ERRNO | EOPNOTSUPP),
+                                   answer(SECCOMP_RET_ALLOW),
+                                   answer(SECCOMP_RET_ERRNO | EINVAL),
+                                   answer(SECCOMP_RET_ERRNO | EPERM)};
+            sock_fprog program = {std::size(steps), steps};
+            ASSERT_EQ(::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
+            ASSERT_EQ(::prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program), 0);
+            ASSERT_LT(::open(t.path.c_str(), O_TMPFILE | O_RDWR), 0);
+
+            EXPECT_EQ(put(t.path, "a.txt", "1"), "a.txt");
+            EXPECT_EQ(put(t.path, "a.txt", "2"), "a (1).txt");
+            make_folders(t / "folder/inside");
+            make_folders(t / "target/folder");
+            EXPECT_EQ(publish(t / "folder", t / "target", "folder"), "folder (1)");
+            EXPECT_EQ(publish(t / "a.txt", t / "target", "folder"), "folder (2)");
+            EXPECT_FALSE(move_to(t / "a (1).txt", t / "target"));
+        }).join();
+        EXPECT_EQ(names(t.path), (std::set<std::string>{"a (1).txt", "target"}));
+        EXPECT_EQ(read_file(t / "a (1).txt"), "2");
+        EXPECT_EQ(read_file(t / "target/folder (2)"), "1");
+        EXPECT_TRUE(is_folder(t / "target/folder (1)/inside"));
+    }
 }
