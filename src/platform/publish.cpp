@@ -140,11 +140,12 @@ std::string path_of(const Fd& folder) {
 
 // Extended attributes hold access lists and what backup programs keep there.
 void copy_extras(const std::string& from, const std::string& to) {
-    char names[XATTR_LIST_MAX];
-    auto size = ::llistxattr(from.c_str(), names, sizeof names);
-    std::string value;
-    for (char* name = names; size > 0 && name < names + size; name += std::strlen(name) + 1) {
-        value.resize(XATTR_SIZE_MAX);
+    auto size = ::llistxattr(from.c_str(), nullptr, 0);
+    if (size <= 0) return;
+    std::string names(XATTR_LIST_MAX, '\0'), value(XATTR_SIZE_MAX, '\0');
+    size = ::llistxattr(from.c_str(), names.data(), names.size());
+    for (const char* name = names.data(); name < names.data() + size;
+         name += std::strlen(name) + 1) {
         auto length = ::lgetxattr(from.c_str(), name, value.data(), value.size());
         if (length >= 0) ::lsetxattr(to.c_str(), name, value.data(), size_t(length), 0);
     }
