@@ -5,6 +5,7 @@
 #include <csignal>
 #include <cstdio>
 
+#include "accounts/quota.h"
 #include "core/app_log.h"
 #include "core/constants.h"
 #include "core/db.h"
@@ -27,7 +28,9 @@ struct BootStep {
 
 // The order is binding: firewall, network and datastores are put right before the port opens.
 const std::vector<BootStep>& boot_steps() {
-    static const std::vector<BootStep> steps = {};
+    static const std::vector<BootStep> steps = {
+        {"quota sweeper", accounts::start_quota_sweeper},
+    };
     return steps;
 }
 

@@ -2,14 +2,26 @@
 // handler answers 501.
 #include "routes.h"
 
+#include "admin/folders.h"
+#include "admin/ftp_accounts.h"
+#include "files/browse.h"
+#include "files/deletes.h"
+#include "files/download_links.h"
+#include "files/uploads.h"
+#include "media/serve.h"
 #include "media/streaming.h"
+#include "reports/dashboard.h"
 #include "scheduler/switches.h"
 #include "web/csrf.h"
 #include "web/errors.h"
+#include "web/first_steps.h"
 #include "web/guards.h"
+#include "web/hooks.h"
 #include "web/language.h"
+#include "web/password_reset.h"
 #include "web/pwa.h"
 #include "web/security_headers.h"
+#include "web/sign_in.h"
 #include "web/static_files.h"
 
 namespace zarn {
@@ -24,9 +36,9 @@ using web::login_required;
 // clang-format off
 std::vector<Route> routes() {
     return {
-        {"/login", GET | POST, {}, "login"},
-        {"/logout", GET, {}, "logout"},
-        {"/terms", GET | POST, {login_required}, "terms"},
+        {"/login", GET | POST, {}, "login", handler(web::login)},
+        {"/logout", GET, {}, "logout", handler(web::logout)},
+        {"/terms", GET | POST, {login_required}, "terms", handler(web::terms)},
         {"/api/pw/enroll", POST, {}, "pw_enroll"},
         {"/api/pw/meta", GET, {}, "pw_meta"},
         {"/api/pw/vault", GET | PUT, {}, "pw_vault"},
@@ -45,28 +57,28 @@ std::vector<Route> routes() {
         {"/settings/fw/confirm", GET, {login_required}, "fw_confirm_route"},
         {"/net/confirm", GET, {}, "net_confirm_route"},
         {"/healthz", GET, {}, "healthz", handler(web::healthz)},
-        {"/change-password", GET | POST, {login_required}, "change_password"},
+        {"/change-password", GET | POST, {login_required}, "change_password", handler(web::change_password)},
         {"/lang/<code>", GET, {}, "set_lang", handler(web::set_lang)},
-        {"/", GET, {login_required}, "index"},
+        {"/", GET, {login_required}, "index", handler(reports::index)},
         {"/reports", GET, {admin_required}, "reports"},
         {"/reports/pdf", GET, {admin_required}, "reports_pdf"},
         {"/reports/users.csv", GET, {admin_required}, "reports_users_csv"},
-        {"/users/add", POST, {login_required}, "add_user"},
-        {"/users/delete", POST, {login_required}, "del_user"},
-        {"/users/reset", POST, {login_required}, "reset_pw"},
-        {"/users/edit", GET | POST, {login_required}, "edit_user"},
-        {"/folders/create", POST, {login_required}, "make_folder"},
-        {"/move", POST, {login_required}, "move_files"},
-        {"/folders/rename", POST, {login_required}, "rename_folder"},
-        {"/folders/move", POST, {login_required}, "move_folder"},
+        {"/users/add", POST, {login_required}, "add_user", handler(admin::add_user)},
+        {"/users/delete", POST, {login_required}, "del_user", handler(admin::del_user)},
+        {"/users/reset", POST, {login_required}, "reset_pw", handler(admin::reset_pw)},
+        {"/users/edit", GET | POST, {login_required}, "edit_user", handler(admin::edit_user)},
+        {"/folders/create", POST, {login_required}, "make_folder", handler(admin::make_folder)},
+        {"/move", POST, {login_required}, "move_files", handler(admin::move_files)},
+        {"/folders/rename", POST, {login_required}, "rename_folder", handler(admin::rename_folder)},
+        {"/folders/move", POST, {login_required}, "move_folder", handler(admin::move_folder)},
         {"/logs", GET, {login_required}, "logs_page"},
         {"/logs/purge", POST, {login_required, block_if_stale}, "logs_purge"},
-        {"/browse/", GET, {login_required}, "browse"},
-        {"/browse/<path:subpath>", GET, {login_required}, "browse"},
-        {"/download/", GET, {login_required}, "download"},
-        {"/download/<path:subpath>", GET, {login_required}, "download"},
-        {"/link", POST, {login_required}, "make_link"},
-        {"/dl/<token>", GET, {}, "dl"},
+        {"/browse/", GET, {login_required}, "browse", handler(files::browse)},
+        {"/browse/<path:subpath>", GET, {login_required}, "browse", handler(files::browse)},
+        {"/download/", GET, {login_required}, "download", handler(files::download)},
+        {"/download/<path:subpath>", GET, {login_required}, "download", handler(files::download)},
+        {"/link", POST, {login_required}, "make_link", handler(files::make_link)},
+        {"/dl/<token>", GET, {}, "dl", handler(files::dl)},
         {"/uplink", POST, {login_required}, "uplink_create"},
         {"/uplink/revoke", POST, {login_required}, "uplink_revoke"},
         {"/uplink/setpass", POST, {login_required}, "uplink_setpass"},
@@ -97,10 +109,10 @@ std::vector<Route> routes() {
         {"/scheduler/state/<jid>", GET, {login_required, scheduler_gate}, "scheduler_state"},
         {"/scheduler/runs/<jid>", GET, {login_required, scheduler_gate}, "scheduler_runs"},
         {"/scheduler/log/<int:rid>", GET, {login_required, scheduler_gate}, "scheduler_log"},
-        {"/subtitle/<token>", GET, {}, "subtitle"},
+        {"/subtitle/<token>", GET, {}, "subtitle", handler(media::subtitle)},
         {"/cast/receiver", GET, {}, "cast_receiver"},
-        {"/media/<token>", GET, {}, "media"},
-        {"/preview/<token>", GET, {login_required}, "preview"},
+        {"/media/<token>", GET, {}, "media", handler(media::media)},
+        {"/preview/<token>", GET, {login_required}, "preview", handler(media::preview)},
         {"/cast/app-id", GET, {login_required}, "cast_app_id_json"},
         {"/cast/mint", POST, {login_required}, "cast_mint"},
         {"/cast/beat", POST, {}, "cast_beat"},
@@ -108,7 +120,7 @@ std::vector<Route> routes() {
         {"/cast/stop", POST, {login_required}, "cast_stop"},
         {"/cast/reset", POST, {login_required}, "cast_reset"},
         {"/cast/log", GET, {login_required}, "cast_log"},
-        {"/upload", POST, {login_required}, "upload"},
+        {"/upload", POST, {login_required}, "upload", handler(files::upload)},
         {"/upload_url", POST, {login_required}, "upload_url"},
         {"/help", GET, {login_required}, "help_page"},
         {"/help.pdf", GET, {login_required}, "help_pdf"},
@@ -122,9 +134,9 @@ std::vector<Route> routes() {
         {"/vault/upload_url", POST, {login_required}, "vault_upload_url"},
         {"/vault/dl/<bid>", GET, {login_required}, "vault_download"},
         {"/vault/delete/<bid>", POST, {login_required}, "vault_delete"},
-        {"/files/delete", POST, {login_required}, "del_file"},
-        {"/files/delete-selected", POST, {login_required}, "del_selected"},
-        {"/folders/delete", POST, {login_required}, "del_folder"},
+        {"/files/delete", POST, {login_required}, "del_file", handler(files::del_file)},
+        {"/files/delete-selected", POST, {login_required}, "del_selected", handler(files::del_selected)},
+        {"/folders/delete", POST, {login_required}, "del_folder", handler(files::del_folder)},
         {"/disks", GET, {login_required, block_if_stale}, "disks"},
         {"/disks/rescan", POST, {login_required, block_if_stale}, "disks_rescan"},
         {"/disks/add", POST, {login_required, block_if_stale}, "disks_add"},
@@ -137,8 +149,8 @@ std::vector<Route> routes() {
         {"/tenants/reset", POST, {admin_required, block_if_stale}, "tenant_reset"},
         {"/tenants/sendlink", POST, {admin_required, block_if_stale}, "tenant_sendlink"},
         {"/tenants/delete", POST, {admin_required, block_if_stale}, "tenant_delete"},
-        {"/forgot", GET | POST, {}, "forgot"},
-        {"/reset/<token>", GET | POST, {}, "reset_web"},
+        {"/forgot", GET | POST, {}, "forgot", handler(web::forgot)},
+        {"/reset/<token>", GET | POST, {}, "reset_web", handler(web::reset_web)},
         {"/manifest.webmanifest", GET, {}, "manifest", handler(web::manifest)},
         {"/sw.js", GET, {}, "service_worker", handler(web::service_worker)},
 
@@ -152,7 +164,9 @@ std::vector<Route> routes() {
 App panel(const std::string& session_secret) {
     return {.routes = routes(),
             // In the order in which they run; each may answer in place of all that follows.
-            .before = {web::csrf_protect},
+            .before = {web::csrf_protect, web::track_ip_change, web::enforce_session_epoch,
+                       web::enforce_idle_timeout, web::require_password_change, web::require_terms,
+                       web::require_update},
             .after = web::security_headers,
             .error_page = web::error_page,
             .crash_page = web::crash_page,

@@ -10,18 +10,19 @@
 #include <string>
 #include <vector>
 
+#include "accounts/owners.h"
 #include "platform/json.h"
 
 namespace zarn::accounts {
 
 uint64_t user_quota_bytes(const std::string& user);    // 0: no quota
-uint64_t user_storage_bytes(const std::string& user);  // home and vault
+uint64_t user_storage_bytes(const std::string& user);  // home and vault, measured now
 std::optional<int64_t> quota_remaining(const std::string& user);  // negative when over; nothing without a quota
 
 // Whether storing that many bytes more would pass the quota. Refuses only after a fresh measurement;
 // allows on a young one plus what was stored since, so a thousand small uploads cost a few walks.
 bool quota_would_exceed(const std::string& user, uint64_t bytes);
-bool quota_would_exceed(uint64_t bytes);               // for the signed-in user
+bool quota_would_exceed(uint64_t bytes);  // for the signed-in user
 // Tell it of everything that the panel stores for a user, so that young measurements stay true.
 void quota_stored(const std::string& user, uint64_t bytes);
 
@@ -33,20 +34,21 @@ struct QuotaStatus {
 };
 QuotaStatus tenant_quota_status(const std::string& tenant);
 int quota_grace_days();
-json_object storage_usage(const std::string& root = "", const std::string& user = "");  // total used capped free pct
+// The storage gauge: total used capped free pct. For a root, or against the quota of a user.
+json_object storage_usage(const std::string& root = "", const std::string& user = "");
 
 // Measures a tenant and locks or unlocks its accounts. Nothing for a name that is no tenant.
 std::optional<QuotaStatus> apply_quota_enforcement(const std::string& tenant);
 bool set_ftp_locked(const std::vector<std::string>& accounts, bool locked);  // true when all went well
-// Unlocks a tenant's accounts by hand, under the quota lock.
-enum class Reenable { done, still_over, partial };
-Reenable reenable_ftp(const std::string& tenant);
-// Runs `work` while no enforcement can lock or unlock accounts.
+
+// Unlocks a tenant's accounts by hand; the tenant must be under its quota.
+enum class Reenabled { done, still_over, partly };
+Reenabled reenable_ftp(const std::string& tenant);
+// For work on accounts that no enforcement may interrupt, such as setting a password, which unlocks.
 void with_quota_lock(const std::function<void()>& work);
 
 void sweep_quotas();
 void start_quota_sweeper();
-std::vector<std::string> quota_vault_alert();
-std::string quota_line(const std::string& tenant, const std::string& lang = "");
+std::vector<std::string> quota_vault_alert();  // tenants over quota only since vaults count
 
 }  // namespace zarn::accounts

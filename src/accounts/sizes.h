@@ -11,19 +11,23 @@
 
 namespace zarn::accounts {
 
-// Bytes below a folder; 0 for what isn't one. Callers that ask for the same tree at the same moment
-// share one walk.
-uint64_t dir_size(const std::string& path);
-uint64_t storage_used_bytes();  // below the storage root, without the datastores
+// The bytes below each folder, 0 for what isn't one, as they are from now on: callers that ask for
+// the same folders while a walk is running share the next one.
+std::vector<uint64_t> dir_sizes(const std::vector<std::string>& folders);
+uint64_t dir_size(const std::string& folder);
 
-// Rows for the pages; `root` defaults to what the signed-in user may touch. One walk measures all
-// rows of a listing.
+// Rows for the pages, of what lies below `root`: by default what the signed-in user may touch. One
+// walk measures everything that a page shows; a figure is at most some twenty times as old as its
+// walk took.
 json_array list_ftp_users(const Owners& owners, const std::string& root = "");  // name home folder size exists tok href
 json_array list_folders(const Owners& owners, const std::string& root = "");    // name size datastore locked tok href
+uint64_t storage_used_bytes();                     // below the storage root, without the datastores
+uint64_t shown_size(const std::string& folder);    // of one folder, for the same page
+
 struct TreeLimits {
     int depth = 4;
     int per_folder = 5;
-    int rows = 500;
+    size_t rows = 500;
 };
 json_array list_folder_tree(const std::string& root = "", const TreeLimits& limits = {});  // path depth name
 

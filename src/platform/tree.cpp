@@ -68,8 +68,8 @@ class Descent {
         here_ = std::move(ahead_.back());
         ahead_.pop_back();
         base_ = here_.base;
-        path_.resize(here_.parent);
-        length_ = path_of(here_.name).size();
+        length_ = here_.parent;
+        length_ = here_.name.empty() ? length_ : path_of(here_.name).size();
         return true;
     }
     Fd open() {  // nothing when the folder has gone or is closed to us

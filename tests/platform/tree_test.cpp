@@ -22,3 +22,57 @@ TEST(Tree, ListsWithTypes) {
     EXPECT_THROW(list_folder(t / "file"), OsError);
     EXPECT_THROW(list_folder(t / "missing"), OsError);
 }
+
+// root/{a,b/{c,d/e},link to b}: files of 1, 2, 4, 8 and 16 bytes.
+struct SmallTree : TempFolder {
+    SmallTree() {
+        make_folders(path + "/a");
+        make_folders(path + "/b/c");
+        make_folders(path + "/b/d/e");
+        for (auto& [name, size] : std::map<std::string, size_t>{
+                 {"/one", 1}, {"/a/two", 2}, {"/b/four", 4}, {"/b/c/eight", 8}, {"/b/d/e/sixteen", 16}})
+            replace_file(path + name, std::string(size, 'x'));
+        if (::symlink("b", (path + "/link").c_str()) != 0) throw_errno(path);
+    }
+};
+
+TEST(Tree, WalksEveryEntryOnceAndNoLinks) {
+    SmallTree t;
+    std::map<std::string, int> depths;
+    walk_tree(t.path, false, [&](const WalkEntry& entry) {
+        EXPECT_TRUE(depths.emplace(entry.path, entry.depth).second) << entry.path;
+        EXPECT_EQ(entry.name, base_name(entry.path));
+        return entry.path != "b/d";
+    });
+    EXPECT_EQ(depths, (std::map<std::string, int>{{"one", 0}, {"a", 0}, {"a/two", 1}, {"b", 0}, {"b/four", 1},
+                                                  {"b/c", 1}, {"b/c/eight", 2}, {"b/d", 1}, {"link", 0}}));
+}
+
+TEST(Tree, MeasuresFoldersInsideOneAnother) {
+    SmallTree t;
+    auto bytes = [](const std::vector<std::string>& folders) {
+        std::vector<uint64_t> all;
+        for (auto& size : measure_folders(folders)) all.push_back(size.bytes);
+        return all;
+    };
+    EXPECT_EQ(bytes({t.path}), std::vector<uint64_t>{31});
+    EXPECT_EQ(bytes({t / "b/d", t.path, t / "a", t / "link", t / "missing", t / "one"}),
+              (std::vector<uint64_t>{16, 31, 2, 28, 0, 0}));
+}
+
+TEST(Tree, MayBeDeeperThanAPath) {
+    TempFolder t;
+    const std::string name(200, 'n');
+    Fd folder = open_file(t.path, O_RDONLY | O_DIRECTORY);
+    constexpr int DEPTH = 60;  // 12,000 bytes of names
+    for (int i = 0; i < DEPTH; i++) {
+        ASSERT_EQ(::mkdirat(folder.get(), name.c_str(), 0755), 0);
+        ASSERT_EQ(::mkdirat(folder.get(), "z", 0755), 0);
+        write_all(Fd(::openat(folder.get(), "file", O_CREAT | O_WRONLY, 0644)).get(), "12");
+        folder = Fd(::openat(folder.get(), name.c_str(), O_RDONLY | O_DIRECTORY));
+    }
+    EXPECT_EQ(measure_folders({t.path})[0].bytes, 2u * DEPTH);
+    EXPECT_TRUE(remove_tree(t.path));
+    EXPECT_FALSE(exists(t.path));
+    make_folders(t.path);
+}

@@ -182,7 +182,9 @@ Reply Client::send(const std::string& method, const std::string& path, const std
 }
 
 const std::string& Client::csrf() {
-    if (csrf_.empty()) get("/login");
+    // Whoever still owes the terms or a password is led there, to a page like any other.
+    std::string path = "/login";
+    for (int i = 0; csrf_.empty() && i < 4; i++) path = get(path).headers.get("Location", path);
     return csrf_;
 }
 
@@ -304,17 +306,6 @@ void Panel::kill() {
 Client Panel::signed_in(const std::string& user) const {
     Client client(url);
     Reply reply = client.post("/login", {{"username", user}, {"password", password_of(user)}});
-    if (reply.status == 501) {  // no sign-in page yet: this is the session that it will give
-        Session session;
-        session.set("user", json(user));
-        session.set("role", member(member(member(settings_, "web_users"), user), "role"));
-        session.set("sev", 0);
-        session.set("seen", int64_t(now()));
-        session.set("_csrf", json(random_token(32)));
-        client.set_cookie("session", session.seal(text_of(member(settings_, "secret_key"))));
-        client.csrf_ = session.text("_csrf");
-        return client;
-    }
     if (reply.status != 302) throw std::runtime_error(user + " can't sign in:\n" + reply.body);
     client.post("/terms");
     return client;

@@ -13,6 +13,7 @@
 #include "web/guards.h"
 #include "web/icons.h"
 #include "web/language.h"
+#include "web/terms.h"
 
 namespace zarn {
 namespace {
@@ -136,19 +137,27 @@ TEST_F(Pipeline, EveryAnswerCarriesTheSecurityHeaders) {
 TEST_F(Pipeline, GatesAskForSignInFirst) {
     const std::string tenant = cookie({{"user", "tim"}, {"role", "tenant"}});
     const std::string admin = cookie({{"user", "ann"}, {"role", "admin"}});
-    const std::string old_admin = cookie({{"user", "root"}});
+    const std::string old_admin = cookie({{"user", "root"}});  // from before there were roles
+    const json owes_nothing = json_object{{"terms_version", json(web::terms_version())}};
+    CONFIG.update([&](json_object& all) {
+        all = {{"admin_user", "root"},
+               {"session_timeout_enabled", false},
+               {"web_users", {{"tim", owes_nothing}, {"ann", owes_nothing}, {"root", owes_nothing}}}};
+    });
+    constexpr int THROUGH = 0;  // the handler answers, whatever it is
+    auto status = [&](const char* method, const char* target, const std::string& who) {
+        const int status = send(method, target, {{"Cookie", who}, {"X-CSRF-Token", "t"}}).status;
+        return status == 302 || status == 403 || status == 404 || status == 409 ? status : THROUGH;
+    };
     const struct {
         const char* target;
         std::string cookie;
         int status;
     } cases[] = {
-        {"/tenants", tenant, 403},   {"/tenants", admin, 501},        {"/tenants", old_admin, 501},
+        {"/reports", tenant, 403},   {"/reports", admin, THROUGH},    {"/reports", old_admin, THROUGH},
         {"/streaming", tenant, 404}, {"/streaming/castr/x", "", 404}, {"/scheduler", admin, 404},
-        {"/settings", tenant, 501},
     };
-    CONFIG.set("admin_user", "root");
-    for (const auto& c : cases)
-        EXPECT_EQ(send("GET", c.target, {{"Cookie", c.cookie}}).status, c.status) << c.target;
+    for (const auto& c : cases) EXPECT_EQ(status("GET", c.target, c.cookie), c.status) << c.target;
     for (const char* target : {"/settings", "/tenants", "/streaming"}) {
         const Response response = send("GET", std::string(target) + "?a=1");
         EXPECT_EQ(response.status, 302);
@@ -156,15 +165,16 @@ TEST_F(Pipeline, GatesAskForSignInFirst) {
     }
 
     CONFIG.update([](json_object& all) {
-        all = {{"scheduler_enabled", true},
-               {"update_url", "u"},
-               {"update_sha256", "s"},
-               {"update_latest", "2.100"},
-               {"update_mandatory", true}};
+        all["scheduler_enabled"] = true;
+        all["update_mandatory"] = true;
+        all["update_url"] = "u";
+        all["update_sha256"] = "s";
+        all["update_latest"] = "2.100";
     });
-    EXPECT_EQ(send("GET", "/scheduler", {{"Cookie", tenant}}).status, 501);
-    EXPECT_EQ(send("GET", "/settings", {{"Cookie", tenant}}).status, 501);
-    EXPECT_EQ(send("GET", "/settings", {{"Cookie", admin}}).status, 409);
+    EXPECT_EQ(status("GET", "/scheduler", tenant), THROUGH);
+    EXPECT_EQ(send("GET", "/reports", {{"Cookie", admin}}).headers.get("Location"), "/update");
+    const std::string posting = cookie({{"user", "ann"}, {"role", "admin"}, {"_csrf", "t"}});
+    EXPECT_EQ(status("POST", "/disks/rescan", posting), 409);
 }
 
 TEST_F(Pipeline, SpeaksTheLanguageOfTheReader) {

@@ -1,0 +1,88 @@
+#include "accounts/ftp_service.h"
+
+#include <fcntl.h>
+
+#include <algorithm>
+
+#include "core/constants.h"
+#include "platform/files.h"
+#include "platform/log.h"
+#include "platform/process.h"
+#include "platform/text.h"
+
+namespace zarn::accounts {
+namespace {
+
+constexpr std::string_view TLS_KEYS[] = {"force_local_logins_ssl", "force_local_data_ssl"};
+
+// Any line end counts; the last line has none of its own.
+std::vector<std::string> lines_of(const std::string& text) {
+    auto lines = split(replace_all(replace_all(text, "\r\n", "\n"), "\r", "\n"), "\n");
+    if (lines.back().empty()) lines.pop_back();
+    return lines;
+}
+
+// The key that a line sets, "" for comments and anything else.
+std::string key_of(const std::string& line) {
+    const size_t equals = line.find('=');
+    return equals == line.npos ? "" : trim(line.substr(0, equals));
+}
+
+std::string with_tls_keys(const std::string& text, const std::string& value) {
+    auto lines = lines_of(text);
+    for (const std::string_view key : TLS_KEYS) {
+        const std::string wanted = std::string(key) + "=" + value;
+        bool seen = false;
+        for (std::string& line : lines)
+            if (key_of(line) == key) {
+                line = wanted;
+                seen = true;
+            }
+        if (!seen) lines.push_back(wanted);
+    }
+    return join(lines, "\n") + "\n";
+}
+
+}  // namespace
+
+std::pair<bool, std::string> set_ftp_tls_required(bool required) {
+    const std::string file = VSFTPD_CONF;
+    std::string text;
+    try {
+        text = read_file(file);
+    } catch (const OsError& error) {
+        return {false, "Could not read " + file + ": " + error.reason()};
+    }
+    try {
+        replace_file(file + ".bak", text);
+        replace_file(file, with_tls_keys(text, required ? "YES" : "NO"));
+    } catch (const OsError& error) {
+        return {false, "Could not write " + file + ": " + error.reason()};
+    }
+    const RunResult restart = run({"systemctl", "restart", "vsftpd"});
+    if (!restart.ok()) {
+        const std::string reason = trim(restart.err);
+        return {false, "Saved, but vsftpd restart failed: " + (reason.empty() ? "unknown error" : reason)};
+    }
+    return {true, required ? "FTPS (FTP over TLS) is now required."
+                           : "Plaintext FTP is now allowed — TLS is still offered to clients that use it."};
+}
+
+void ensure_nologin_shell() {
+    const std::string file = "/etc/shells";
+    try {
+        const std::string text = exists(file) ? read_file(file) : "";
+        const auto lines = lines_of(text);
+        std::string missing;
+        for (const char* shell : {NOLOGIN, "/sbin/nologin"})
+            if (std::find(lines.begin(), lines.end(), shell) == lines.end()) missing += std::string(shell) + "\n";
+        if (missing.empty()) return;
+        // A last line without an end would swallow the first new one.
+        if (!text.empty() && !text.ends_with('\n')) missing.insert(0, "\n");
+        write_all(open_file(file, O_WRONLY | O_APPEND | O_CREAT).get(), missing);
+    } catch (const OsError& error) {
+        log_warning("could not add the FTP accounts' shell to %s: %s", file, error.reason());
+    }
+}
+
+}  // namespace zarn::accounts

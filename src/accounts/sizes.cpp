@@ -1,0 +1,279 @@
+#include "accounts/sizes.h"
+
+#include <dirent.h>
+
+#include <algorithm>
+#include <condition_variable>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <unordered_map>
+
+#include "core/constants.h"
+#include "core/show.h"
+#include "files/paths.h"
+#include "host/datastores.h"
+#include "platform/clock.h"
+#include "platform/files.h"
+#include "platform/text.h"
+#include "vault/names.h"
+#include "web/paths.h"
+
+namespace zarn::accounts {
+namespace {
+
+// --- Shared walks ---
+
+// The walks over one set of folders. Whoever comes during a walk waits for the next, which serves
+// everybody who is waiting by then.
+struct Walks {
+    uint64_t started = 0, finished = 0;
+    bool running = false;
+    std::vector<uint64_t> sizes;
+};
+
+struct WalkTable {
+    std::mutex lock;
+    std::condition_variable done;
+    std::map<std::vector<std::string>, std::shared_ptr<Walks>> walks;
+};
+
+WalkTable& walk_table() {
+    static WalkTable& table = *new WalkTable;
+    return table;
+}
+
+std::vector<uint64_t> measure(const std::vector<std::string>& folders) {
+    std::vector<uint64_t> sizes;
+    for (const TreeSize& size : measure_folders(folders)) sizes.push_back(size.bytes);
+    return sizes;
+}
+
+// --- Sizes that pages show ---
+
+struct Shown {
+    uint64_t bytes;
+    double started, took;
+};
+struct ShownTable {
+    std::mutex lock;
+    std::unordered_map<std::string, Shown> sizes;
+};
+
+ShownTable& shown_table() {
+    static ShownTable& table = *new ShownTable;
+    return table;
+}
+
+bool is_young(const Shown& size) { return steady_now() - size.started < 20 * size.took; }
+
+std::vector<uint64_t> shown_sizes(const std::vector<std::string>& folders) {
+    ShownTable& table = shown_table();
+    auto all_known = [&](std::vector<uint64_t>& sizes) {
+        std::lock_guard lock(table.lock);
+        for (const auto& folder : folders) {
+            auto known = table.sizes.find(folder);
+            if (known == table.sizes.end() || !is_young(known->second)) return false;
+            sizes.push_back(known->second.bytes);
+        }
+        return true;
+    };
+    std::vector<uint64_t> sizes;
+    if (all_known(sizes)) return sizes;
+
+    const double started = steady_now();
+    sizes = dir_sizes(folders);
+    const double took = steady_now() - started;
+    std::lock_guard lock(table.lock);
+    std::erase_if(table.sizes, [](const auto& item) { return !is_young(item.second); });
+    for (size_t i = 0; i < folders.size(); i++) table.sizes[folders[i]] = {sizes[i], started, took};
+    return sizes;
+}
+
+// --- What a page lists ---
+
+bool is_hidden(std::string_view name, const std::string& root) {
+    return root == STORAGE_ROOT && (web::is_system_entry(name) || vault::is_vault_name(name));
+}
+
+std::vector<std::string> folders_in(const std::string& root) {
+    std::vector<std::string> names;
+    if (!is_folder(root)) return names;  // a tenant whose home is gone still gets a page
+    for (const Entry& entry : list_folder(root))
+        if (entry.type == DT_DIR && !is_hidden(entry.name, root)) names.push_back(entry.name);
+    std::sort(names.begin(), names.end());
+    return names;
+}
+
+// What counts as stored at the top of the storage, vaults included, datastores not.
+std::vector<std::string> stored_folders() {
+    std::vector<std::string> folders;
+    for (const Entry& entry : list_folder(STORAGE_ROOT))
+        if (entry.type == DT_DIR && !web::is_system_entry(entry.name) && !host::is_datastore_name(entry.name))
+            folders.push_back(join_path(STORAGE_ROOT, entry.name));
+    return folders;
+}
+
+// Everything that a home page shows of a root, so that its first listing measures for the others.
+std::unordered_map<std::string, uint64_t> page_sizes(const Owners& owners, const std::string& root) {
+    std::vector<std::string> folders;
+    if (root == STORAGE_ROOT) folders = stored_folders();
+    else folders = {root, vault::vault_dir_for(base_name(root))};
+    for (const auto& name : folders_in(root)) folders.push_back(join_path(root, name));
+    for (const FtpAccount& account : owners.accounts())
+        if (account.has_unix_user && is_within(account.real_home, root)) folders.push_back(account.real_home);
+    std::sort(folders.begin(), folders.end());
+    folders.erase(std::unique(folders.begin(), folders.end()), folders.end());
+
+    const auto sizes = shown_sizes(folders);
+    std::unordered_map<std::string, uint64_t> result;
+    for (size_t i = 0; i < folders.size(); i++) result[folders[i]] = sizes[i];
+    return result;
+}
+
+std::string below(const std::string& path, const std::string& root) {
+    return path == root ? "" : path.substr(root.size() + 1);
+}
+
+struct Tree {
+    const std::string root;
+    const TreeLimits limits;
+    json_array rows = {};
+
+    bool full() const { return rows.size() >= limits.rows; }
+
+    void visit(const std::string& path, int depth) {
+        if (depth > limits.depth || full()) return;
+        int shown = 0;
+        for (const std::string& name : names_in(path)) {
+            if (full() || (depth > 0 && shown == limits.per_folder)) return;
+            const std::string inner = path.empty() ? name : path + "/" + name;
+            // The datastores themselves aren't offered, only what is on them.
+            if (path.empty() && root == STORAGE_ROOT && host::is_datastore_name(name)) {
+                visit(inner, depth + 1);
+                continue;
+            }
+            rows.push_back({{"path", inner}, {"depth", depth}, {"name", name}});
+            shown++;
+            visit(inner, depth + 1);
+        }
+    }
+
+    std::vector<std::string> names_in(const std::string& path) const {
+        std::vector<std::pair<std::string, std::string>> keyed;
+        try {
+            for (const Entry& entry : list_folder(path.empty() ? root : join_path(root, path)))
+                if (entry.type == DT_DIR && entry.name != "lost+found" && !(path.empty() && is_hidden(entry.name, root)))
+                    keyed.emplace_back(lower(entry.name), entry.name);
+        } catch (const OsError&) {
+            return {};  // gone, or not to be read: it has nothing to offer
+        }
+        std::stable_sort(keyed.begin(), keyed.end(),
+                         [](const auto& a, const auto& b) { return a.first < b.first; });
+        std::vector<std::string> names;
+        for (auto& item : keyed) names.push_back(std::move(item.second));
+        return names;
+    }
+};
+
+std::string root_or_jail(const std::string& root) { return root.empty() ? web::jail_root() : root; }
+
+}  // namespace
+
+std::vector<uint64_t> dir_sizes(const std::vector<std::string>& folders) {
+    WalkTable& table = walk_table();
+    std::unique_lock lock(table.lock);
+    auto& slot = table.walks[folders];
+    if (!slot) slot = std::make_shared<Walks>();
+    const std::shared_ptr<Walks> walks = slot;
+    const uint64_t wanted = walks->started + 1;
+    while (walks->finished < wanted) {
+        if (walks->running) {
+            table.done.wait(lock);
+            continue;
+        }
+        walks->running = true;
+        walks->started++;
+        lock.unlock();
+        std::vector<uint64_t> sizes;
+        std::exception_ptr error;
+        try {
+            sizes = measure(folders);
+        } catch (...) {
+            error = std::current_exception();
+        }
+        lock.lock();
+        walks->running = false;
+        table.done.notify_all();
+        if (error) std::rethrow_exception(error);
+        walks->finished = walks->started;
+        walks->sizes = std::move(sizes);
+    }
+    // The table and this call are the last to know of it.
+    if (walks.use_count() == 2) table.walks.erase(folders);
+    return walks->sizes;
+}
+
+uint64_t dir_size(const std::string& folder) { return dir_sizes({folder})[0]; }
+
+json_array list_ftp_users(const Owners& owners, const std::string& wanted_root) {
+    const std::string root = root_or_jail(wanted_root);
+    const auto sizes = page_sizes(owners, root);
+    json_array rows;
+    for (const FtpAccount& account : owners.accounts()) {
+        if (!account.has_unix_user) {
+            if (root == STORAGE_ROOT)
+                rows.push_back({{"name", account.name}, {"home", ""}, {"folder", "(missing system account)"},
+                                {"size", human(0)}, {"exists", false}, {"tok", ""}, {"href", ""}});
+            continue;
+        }
+        if (!is_within(account.real_home, root)) continue;
+        const std::string folder = below(account.real_home, root);
+        rows.push_back({{"name", account.name},
+                        {"home", disp(account.home)},
+                        {"folder", folder.empty() ? "." : disp(folder)},
+                        {"size", human(double(sizes.at(account.real_home)))},
+                        {"exists", is_folder(account.home)},
+                        {"tok", files::path_token(folder)},
+                        {"href", files::browse_href(folder)}});
+    }
+    return rows;
+}
+
+json_array list_folders(const Owners& owners, const std::string& wanted_root) {
+    const std::string root = root_or_jail(wanted_root);
+    const auto sizes = page_sizes(owners, root);
+    json_array rows;
+    for (const std::string& name : folders_in(root)) {
+        const std::string path = join_path(root, name);
+        const auto size = sizes.find(path);
+        const bool datastore = root == STORAGE_ROOT && host::is_datastore_name(name);
+        rows.push_back({{"name", disp(name)},
+                        {"size", human(size == sizes.end() ? 0 : double(size->second))},
+                        {"datastore", datastore},
+                        {"locked", datastore || owners.is_account_root(path) || owners.is_tenant_home(path)},
+                        {"tok", files::path_token(name)},
+                        {"href", files::browse_href(name)}});
+    }
+    return rows;
+}
+
+uint64_t storage_used_bytes() {
+    uint64_t bytes = 0;
+    for (const uint64_t size : shown_sizes(stored_folders())) bytes += size;
+    for (const Entry& entry : list_folder(STORAGE_ROOT)) {
+        if (entry.type != DT_REG || web::is_system_entry(entry.name)) continue;
+        if (const auto status = lstat_of(join_path(STORAGE_ROOT, entry.name))) bytes += uint64_t(status->st_size);
+    }
+    return bytes;
+}
+
+uint64_t shown_size(const std::string& folder) { return shown_sizes({folder})[0]; }
+
+json_array list_folder_tree(const std::string& root, const TreeLimits& limits) {
+    Tree tree{root_or_jail(root), limits};
+    tree.visit("", 0);
+    return std::move(tree.rows);
+}
+
+}  // namespace zarn::accounts

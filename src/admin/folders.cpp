@@ -1,0 +1,130 @@
+#include "admin/folders.h"
+
+#include <dirent.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <mutex>
+#include <unordered_map>
+
+#include "accounts/groups.h"
+#include "core/constants.h"
+#include "core/show.h"
+#include "files/paths.h"
+#include "host/datastores.h"
+#include "platform/clock.h"
+#include "platform/files.h"
+#include "platform/text.h"
+#include "vault/names.h"
+#include "web/language.h"
+#include "web/paths.h"
+
+namespace zarn::admin {
+namespace {
+
+constexpr size_t MOST_DESTINATIONS = 800;
+
+// --- The sub-folders of folders, remembered ---
+
+// A folder's time of change tells whether its names are still those: a view of a large tree then
+// costs one look at each folder, however many files they hold.
+struct Known {
+    ino_t inode;
+    timespec changed;
+    std::vector<std::string> names;
+};
+struct KnownFolders {
+    std::mutex lock;
+    std::unordered_map<std::string, Known> folders;
+};
+
+KnownFolders& known_folders() {
+    static KnownFolders& known = *new KnownFolders;
+    return known;
+}
+
+bool is_same(const Known& known, const struct stat& status) {
+    return known.inode == status.st_ino && known.changed.tv_sec == status.st_mtim.tv_sec &&
+           known.changed.tv_nsec == status.st_mtim.tv_nsec;
+}
+
+std::vector<std::string> read_subfolders(const std::string& path) {
+    std::vector<std::pair<std::string, std::string>> keyed;
+    for (const Entry& entry : list_folder(path))
+        if (entry.type == DT_DIR && entry.name != "lost+found") keyed.emplace_back(lower(entry.name), entry.name);
+    std::stable_sort(keyed.begin(), keyed.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
+    std::vector<std::string> names;
+    for (auto& item : keyed) names.push_back(std::move(item.second));
+    return names;
+}
+
+std::vector<std::string> subfolders(const std::string& path, const struct stat& status) {
+    constexpr size_t MOST_KNOWN = 100'000;
+    KnownFolders& known = known_folders();
+    {
+        std::lock_guard lock(known.lock);
+        const auto found = known.folders.find(path);
+        if (found != known.folders.end() && is_same(found->second, status)) return found->second.names;
+    }
+    auto names = read_subfolders(path);
+    // A change within the clock's last tick would leave the same time.
+    if (now() - double(status.st_mtim.tv_sec) < 2) return names;
+    std::lock_guard lock(known.lock);
+    if (known.folders.size() >= MOST_KNOWN) known.folders.clear();
+    known.folders[path] = {status.st_ino, status.st_mtim, names};
+    return names;
+}
+
+void add_destinations(json_array& list, const std::string& root, const std::string& relative, int depth) {
+    const std::string path = relative.empty() ? root : join_path(root, relative);
+    const auto status = lstat_of(path);
+    if (!status || !S_ISDIR(status->st_mode)) return;
+    std::vector<std::string> names;
+    try {
+        names = subfolders(path, *status);
+    } catch (const OsError&) {
+        return;  // gone, or closed to us
+    }
+    list.push_back({{"tok", files::path_token(relative)},
+                    {"depth", depth},
+                    {"name", relative.empty() ? web::t("storage_home") : disp(base_name(relative))}});
+    for (const std::string& name : names) {
+        if (list.size() >= MOST_DESTINATIONS) return;
+        if (path == STORAGE_ROOT && (web::is_system_entry(name) || vault::is_vault_name(name))) continue;
+        add_destinations(list, root, relative.empty() ? name : relative + "/" + name, depth + 1);
+    }
+}
+
+}  // namespace
+
+std::string folder_move_block(const accounts::Owners& owners, const std::string& path) {
+    if (path == STORAGE_ROOT || !is_folder(path)) return "missing";
+    if (parent_path(path) == STORAGE_ROOT && host::is_datastore_name(base_name(path))) return "datastore";
+    if (owners.is_tenant_home(path)) return "tenant";
+    if (owners.is_account_root(path)) return "account";
+    return owners.accounts_under(path).empty() ? "" : "nested";
+}
+
+std::string folder_move_block(const std::string& path) { return folder_move_block(accounts::Owners(), path); }
+
+void own_folder_tree(const accounts::Owners& owners, const std::string& path, const std::string& account) {
+    if (account.empty()) return;
+    Ownership owner = accounts::ownership_for(owners, path);
+    owner.mode = 0750;
+    accounts::give_to(path, owner);
+    walk_tree(path, false, [&](const WalkEntry& entry) {
+        if (entry.type == DT_LNK) return false;
+        const std::string inner = join_path(path, entry.path);
+        const mode_t mode = entry.type == DT_DIR ? 0750 : 0640;
+        if (::lchown(inner.c_str(), owner.user, owner.group) == 0) ::chmod(inner.c_str(), mode);
+        return true;
+    });
+}
+
+json_array dest_folders(const std::string& root) {
+    json_array list;
+    add_destinations(list, root.empty() ? web::jail_root() : root, "", 0);
+    return list;
+}
+
+}  // namespace zarn::admin

@@ -1,0 +1,29 @@
+// Folders that other things depend on, and the folders that a user can choose from.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "accounts/owners.h"
+#include "platform/http.h"
+#include "platform/json.h"
+
+namespace zarn::admin {
+
+// Why a folder may not be moved, renamed or deleted: "missing", "datastore", "tenant", "account" or
+// "nested" (it holds homes of accounts); "" when it may. `path` as safe_subpath() gives it.
+std::string folder_move_block(const accounts::Owners& owners, const std::string& path);
+std::string folder_move_block(const std::string& path);
+
+// Gives a moved tree to the account that owns its new place; nothing happens for "".
+void own_folder_tree(const accounts::Owners& owners, const std::string& path, const std::string& account);
+
+// The folders below a root (by default the signed-in user's), for choosing one: tok, depth, name.
+json_array dest_folders(const std::string& root = "");
+
+Response make_folder();    // POST /folders/create
+Response rename_folder();  // POST /folders/rename
+Response move_folder();    // POST /folders/move
+Response move_files();     // POST /move
+
+}  // namespace zarn::admin

@@ -1,0 +1,16 @@
+// Scheduled jobs name folders; when a folder moves, they follow.
+#pragma once
+
+#include <string>
+#include <vector>
+
+namespace zarn::admin {
+
+struct MovedFolder {
+    std::string from, to;  // real paths
+};
+// Rewrites the output and script paths of every job that led into one of these folders, and returns
+// how many jobs changed. A path that would leave its owner's area stays as it is, with a warning.
+int repoint_saved_paths(const std::vector<MovedFolder>& moved);
+
+}  // namespace zarn::admin

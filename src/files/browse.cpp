@@ -1,0 +1,67 @@
+#include "files/browse.h"
+
+#include "admin/folders.h"
+#include "core/show.h"
+#include "files/listing.h"
+#include "files/paths.h"
+#include "files/search.h"
+#include "files/upload_links.h"
+#include "platform/files.h"
+#include "platform/text.h"
+#include "web/pages.h"
+#include "web/paths.h"
+
+namespace zarn::files {
+namespace {
+
+std::string asked_folder(const std::string& subpath) {
+    const std::string token = request().query.get("t");
+    try {
+        std::string folder = web::safe_subpath(token.empty() ? subpath : detok(token));
+        if (is_folder(folder)) return folder;
+    } catch (const ValueError&) {
+    }
+    fail(404);
+}
+
+// The way from the user's top folder down to this one.
+json_array crumbs_of(const std::string& relative) {
+    json_array crumbs;
+    for (size_t end = 0; end < relative.size();) {
+        const size_t start = end ? end + 1 : 0;
+        end = std::min(relative.find('/', start), relative.size());
+        crumbs.push_back({{"name", disp(relative.substr(start, end - start))},
+                          {"href", browse_href(relative.substr(0, end))}});
+    }
+    return crumbs;
+}
+
+}  // namespace
+
+Response browse(const std::string& subpath) {
+    const std::string folder = asked_folder(subpath), relative = rel_path(folder);
+    const std::string parent = parent_path(relative), query = trim(request().query.get("q"));
+
+    SearchResult shown;
+    if (query.empty())
+        shown.entries = list_entries(folder);
+    else
+        shown = search_files(folder, query);
+    const int64_t selectable = query.empty() ? count_selectable(shown.entries) : 0;
+
+    return web::page("BROWSE",
+                     {{"entries", std::move(shown.entries)},
+                      {"crumbs", crumbs_of(relative)},
+                      {"parent_href", parent.empty() ? json() : json(browse_href(parent))},
+                      {"at_root", relative.empty()},
+                      {"current", disp(relative)},
+                      {"current_tok", path_token(relative)},
+                      {"n_files", selectable},
+                      {"folders", admin::dest_folders()},
+                      {"here_href", browse_href(relative)},
+                      {"UL_DEFAULT_HOURS", upload_link_hours_default()},
+                      {"search_q", query},
+                      {"search_truncated", shown.truncated}});
+}
+
+}  // namespace zarn::files

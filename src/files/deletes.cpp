@@ -1,0 +1,119 @@
+#include "files/deletes.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "accounts/owners.h"
+#include "admin/folders.h"
+#include "core/constants.h"
+#include "core/show.h"
+#include "files/paths.h"
+#include "platform/log.h"
+#include "platform/text.h"
+#include "web/paths.h"
+
+namespace zarn::files {
+namespace {
+
+// The path that a form field's token names; 400 for what is no token.
+std::string form_path(const char* field) {
+    try {
+        return detok(trim(request().form().get(field)));
+    } catch (const ValueError&) {
+        fail(400);
+    }
+}
+
+std::string confined(const std::string& relative_path) {
+    try {
+        return web::safe_subpath(relative_path);
+    } catch (const ValueError&) {
+        fail(400);
+    }
+}
+
+// Why a folder has to stay, in words for its user; "" when it may go.
+std::string refusal(const std::string& folder) {
+    const std::string reason = admin::folder_move_block(folder);
+    if (reason.empty()) return "";
+    if (reason == "datastore")
+        return "This is a datastore (a mounted disk). Detach it from the Storage page instead — "
+               "deleting it here would erase the disk.";
+    if (reason == "tenant")
+        return "This is a tenant's area. Manage it from the Tenants page (deleting the tenant can "
+               "also remove its data).";
+    if (reason == "account")
+        return "This is an FTP account's main folder. Delete the FTP account instead (that option "
+               "can also remove the folder).";
+    if (reason == "nested") {
+        auto names = accounts::Owners().accounts_under(folder);
+        names.resize(std::min<size_t>(names.size(), 6));
+        return format(
+            "This folder holds the home of FTP account(s): %s. Delete or move those "
+            "accounts first — otherwise their backups would be erased.",
+            join(names, ", "));
+    }
+    return "Folder not found.";
+}
+
+// One entry of a selection. False when it is still there, or never was.
+bool remove_entry(const std::string& token) {
+    try {
+        const std::string path = web::safe_subpath(detok(token));
+        const auto status = lstat_of(path);
+        if (!status) return false;
+        if (S_ISDIR(status->st_mode))
+            return admin::folder_move_block(path).empty() && remove_tree(path);
+        return S_ISREG(status->st_mode) && remove_file(path);
+    } catch (const ValueError&) {
+        return false;
+    } catch (const OsError&) {
+        return false;
+    }
+}
+
+}  // namespace
+
+Response del_file() {
+    const std::string file = form_path("path"), back = browse_href(form_path("base"));
+    const std::string path = confined(file);
+    try {
+        if (is_file(path) && remove_file(path))
+            flash(format("File '%s' deleted.", disp(base_name(path))));
+        else
+            flash("File not found.", "err");
+    } catch (const OsError& error) {
+        flash(format("Delete failed: %s", disp(error.what())), "err");
+    }
+    return redirect(back);
+}
+
+Response del_folder() {
+    const std::string folder = form_path("path"), back = browse_href(form_path("base"));
+    const std::string path = confined(folder);
+    if (const std::string why = refusal(path); !why.empty())
+        flash(why, "err");
+    else if (remove_tree(path))
+        flash(format("Folder '%s' and all its contents were deleted.", disp(base_name(path))));
+    else
+        flash("Delete failed: not everything in this folder could be removed.", "err");
+    return redirect(back);
+}
+
+Response del_selected() {
+    const std::string back = browse_href(form_path("base"));
+    const auto tokens = request().form().all("srcs");
+    const size_t count = std::min<size_t>(tokens.size(), DELETE_SELECTED_MAX);
+    const int64_t gone =
+        std::count_if(tokens.begin(), tokens.begin() + int64_t(count), remove_entry);
+    const int64_t failed = int64_t(count) - gone;
+    log_info("delete-selected user=%s deleted=%d failed=%d", session().text("user"), gone, failed);
+
+    std::string text = gone ? format("%d item(s) deleted.", gone) : "No items were deleted.";
+    if (failed) text += format(gone ? " %d could not be deleted." : " %d failed.", failed);
+    flash(text, gone ? "ok" : "err");
+    return redirect(back);
+}
+
+}  // namespace zarn::files

@@ -1,0 +1,104 @@
+#include "web/hooks.h"
+
+#include <algorithm>
+
+#include "accounts/users.h"
+#include "core/constants.h"
+#include "core/settings.h"
+#include "platform/clock.h"
+#include "platform/router.h"
+#include "platform/text.h"
+#include "routes.h"
+#include "update/available.h"
+#include "web/guards.h"
+#include "web/login_log.h"
+#include "web/terms.h"
+
+namespace zarn::web {
+namespace {
+
+bool is_public_asset() {
+    const std::string& path = request().path;
+    return path.starts_with("/static/") || path == "/sw.js" || path == "/manifest.webmanifest" ||
+           path == "/favicon.ico";
+}
+
+// Whose request this is, as far as the hooks care; "" when there is nothing to guard.
+std::string guarded_user() { return is_public_asset() ? "" : session().text("user"); }
+
+// Browsers are led somewhere; scripts and forms get a status.
+Response lead_to(const std::string& url, int status) {
+    if (request().method != "GET") fail(status);
+    return redirect(url);
+}
+
+Response sign_out() {
+    session().clear();
+    return lead_to(url_for("login", {{"next", request().path}}), 401);
+}
+
+}  // namespace
+
+int session_timeout_min() {
+    constexpr int USUAL = 30;
+    const json minutes = CONFIG.get("session_timeout_min");
+    if (!truthy(minutes)) return USUAL;
+    const auto text = minutes.if_string();
+    const auto number = text ? parse_int(*text) : std::optional(int64_t(real_of(minutes, USUAL)));
+    return number ? int(std::clamp<int64_t>(*number, 1, 1440)) : USUAL;
+}
+
+std::optional<Response> track_ip_change() {
+    const std::string user = guarded_user(), address = client_ip();
+    if (user.empty() || is_local_ip(address) || !accounts::is_web_user(user)) return {};
+    // Compared with this session's own last address: somebody signed in at two places isn't moving.
+    const std::string before = session().get("ip").is_string() ? session().text("ip")
+                                                               : text_of(accounts::user_value(user, "last_ip"));
+    if (session().text("ip") != address) session().set("ip", json(address));
+    if (before != address) log_event(user, address, "ip-change");
+    return {};
+}
+
+std::optional<Response> enforce_session_epoch() {
+    const std::string user = guarded_user();
+    if (user.empty()) return {};
+    if (accounts::is_web_user(user) &&
+        int_of(session().get("sev")) == int_of(accounts::user_value(user, "sess_epoch")))
+        return {};
+    return sign_out();
+}
+
+std::optional<Response> enforce_idle_timeout() {
+    if (guarded_user().empty() || !session_timeout_enabled() || request().path == "/healthz") return {};
+    const int64_t time = int64_t(now()), window = session_timeout_min() * 60, seen = int_of(session().get("seen"));
+    if (seen && time - seen > window) return sign_out();
+    // Every write sends a new cookie: once in a while is enough.
+    if (time - seen >= std::max<int64_t>(5, std::min<int64_t>(60, window / 4))) session().set("seen", time);
+    return {};
+}
+
+std::optional<Response> require_password_change() {
+    const std::string user = guarded_user();
+    if (user.empty() || PWCHANGE_EXEMPT.contains(request().endpoint)) return {};
+    if (!truthy(accounts::user_value(user, "must_change_pw"))) return {};
+    return lead_to(url_for("change_password"), 403);
+}
+
+std::optional<Response> require_terms() {
+    const std::string user = guarded_user();
+    if (user.empty() || TERMS_EXEMPT.contains(request().endpoint)) return {};
+    if (text_of(accounts::user_value(user, "terms_version")) == terms_version()) return {};
+    return lead_to(url_for("terms"), 403);
+}
+
+std::optional<Response> require_update() {
+    if (UPDATE_DISABLED || guarded_user().empty() || !is_admin() || UPDATE_EXEMPT.contains(request().endpoint))
+        return {};
+    if (update_gate_deferred() || !update::update_available()) return {};
+    if (update::update_mandatory()) return lead_to(url_for("update_page"), 409);
+    const bool skipped = session().text("upd_skip") == CONFIG.text("update_latest");
+    if (request().method != "GET" || skipped) return {};
+    return redirect(url_for("update_page"));
+}
+
+}  // namespace zarn::web

@@ -1,0 +1,88 @@
+#include "web/sign_in.h"
+
+#include <algorithm>
+
+#include "accounts/passwords.h"
+#include "accounts/users.h"
+#include "platform/clock.h"
+#include "platform/log.h"
+#include "platform/router.h"
+#include "web/csrf.h"
+#include "web/guards.h"
+#include "web/language.h"
+#include "web/lockout.h"
+#include "web/login_log.h"
+#include "web/pages.h"
+
+namespace zarn::web {
+namespace {
+
+Response refused(const std::string& text) {
+    flash(text, "err");
+    return page("LOGIN");
+}
+
+std::string wait_text(int seconds) { return format("Too many attempts. Try again in about %ds.", seconds); }
+
+// A name that doesn't exist costs as much time as one that does.
+bool password_fits(const json_object& record, const std::string& password) {
+    if (!record.empty()) return accounts::check_pw(text_of(member(record, "hash")), password);
+    accounts::check_pw(accounts::dummy_hash(), password);
+    return false;
+}
+
+void begin_session(const std::string& user, const json_object& record) {
+    Session& session = zarn::session();
+    session.clear();
+    session.permanent = !session_timeout_enabled() && !request().form().get("remember").empty();
+    session.set("user", json(user));
+    session.set("role", json(text_of(member(record, "role"), "tenant")));
+    session.set("sev", int_of(member(record, "sess_epoch")));
+    session.set("seen", int64_t(now()));
+    session.set("ip", json(client_ip()));
+}
+
+// Browsers read "//x" and "/\x" as another site, and drop control characters before they look.
+bool is_own_path(const std::string& path) {
+    return path.starts_with('/') && !path.starts_with("//") &&
+           std::none_of(path.begin(), path.end(),
+                        [](unsigned char c) { return c == '\\' || c < 0x20 || c == 0x7f; });
+}
+
+}  // namespace
+
+Response login() {
+    if (request().method != "POST") return page("LOGIN");
+    const std::string ip = client_ip();
+    const std::string user = trim(request().form().get("username")), password = request().form().get("password");
+    const std::string ip_key = "ip:" + ip, user_key = "user:" + user;
+
+    // Asking, checking and counting hold together, or a burst of guesses passes before the first counts.
+    const AttemptLock one_at_a_time(ip_key);
+    if (const int wait = login_locked_for(ip_key)) {
+        log_info("login LOCKED ip=%s user=%r wait=%ss", ip, user, wait);
+        return refused(wait_text(wait));
+    }
+    const json_object record = accounts::web_user(user);
+    if (!password_fits(record, password)) {
+        login_record_fail(ip_key);
+        login_record_fail(user_key);
+        log_info("login FAIL user=%r ip=%s", user, ip);
+        const int wait = login_locked_for(user_key);
+        return refused(wait ? wait_text(wait) : t("invalid_login"));
+    }
+    login_record_ok(ip_key);
+    login_record_ok(user_key);
+    begin_session(user, record);
+    record_login(user);
+    const std::string next = request().query.get("next");
+    return redirect(is_own_path(next) ? next : url_for("index"));
+}
+
+Response logout() {
+    if (!valid_get_csrf()) fail(400);
+    session().clear();
+    return redirect(url_for("login"));
+}
+
+}  // namespace zarn::web

@@ -1,0 +1,236 @@
+#include "accounts/owners.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <thread>
+
+#include "accounts/ftp_service.h"
+#include "accounts/groups.h"
+#include "accounts/quota.h"
+#include "accounts/sizes.h"
+#include "core/constants.h"
+#include "core/db.h"
+#include "core/settings.h"
+#include "platform/files.h"
+#include "platform/process.h"
+#include "platform/router.h"
+#include "platform/text.h"
+#include "routes.h"
+#include "support/panel.h"
+#include "vault/names.h"
+#include "web/paths.h"
+
+namespace zarn::accounts {
+namespace {
+
+// Real Unix accounts with homes below the storage root, on the private host of the test.
+struct Accounts : ::testing::Test {
+    static void SetUpTestSuite() {
+        init_db();
+        install(panel("secret"));
+    }
+    void SetUp() override {
+        remove_tree(STORAGE_ROOT);
+        make_folders(STORAGE_ROOT);
+        replace_file(USERLIST_FILE, "");
+        CONFIG.update([](json_object& all) {
+            all = {{"web_users",
+                    {{"root1", {{"role", "admin"}}},
+                     {"alice", {{"role", "tenant"}, {"quota_gb", 1}}},
+                     {"alice2", {{"role", "tenant"}}}}}};
+        });
+    }
+    void TearDown() override {
+        for (const std::string& name : made_) run({"userdel", name});
+    }
+    void account(const std::string& name, const std::string& home) {
+        make_folders(at(home));
+        ASSERT_TRUE(run({"useradd", "-M", "-d", at(home), "-s", NOLOGIN, "-g", FTP_GROUP, name}).ok());
+        userlist_add(name);
+        made_.push_back(name);
+    }
+    static std::string at(const std::string& path) { return path.empty() ? STORAGE_ROOT : join_path(STORAGE_ROOT, path); }
+    static void file(const std::string& path, size_t bytes) {
+        make_folders(parent_path(at(path)));
+        replace_file(at(path), std::string(bytes, 'x'));
+    }
+    static bool is_locked(const std::string& name) { return split(run({"passwd", "-S", name}).out, " ").at(1) == "L"; }
+
+  private:
+    std::vector<std::string> made_;
+};
+
+TEST_F(Accounts, TheNearestHomeOwnsAPath) {
+    account("outer", "alice/backups");
+    account("inner", "alice/backups/laptop");
+    account("beside", "alice2/x");
+    make_folders(at("alice/backups/laptop/deep"));
+    ASSERT_EQ(symlink(at("alice/backups/laptop").c_str(), at("alice/link").c_str()), 0);
+    const Owners owners;
+    for (const auto& [path, account, tenant] : std::vector<std::tuple<std::string, std::string, std::string>>{
+             {"", "", ""},
+             {"alice", "", "alice"},
+             {"alice/backups/new/folder", "outer", "alice"},
+             {"alice/backups/laptop/deep", "inner", "alice"},
+             {"alice/link/deep", "inner", "alice"},
+             {"alice2", "", "alice2"},
+             {"elsewhere", "", ""}}) {
+        EXPECT_EQ(owners.owning_account(at(path)), account) << path;
+        EXPECT_EQ(owners.owning_tenant_of(at(path)), tenant) << path;
+    }
+    EXPECT_EQ(owners.owning_account("/etc"), "");
+    EXPECT_EQ(owners.accounts_under(at("alice")), (std::vector<std::string>{"inner", "outer"}));
+    EXPECT_EQ(owners.accounts_under(at("alice/backups/laptop")), std::vector<std::string>());
+    EXPECT_TRUE(owners.is_account_root(at("alice/link")));
+    EXPECT_EQ(owners.tenant_ftp_accounts("alice"), (std::vector<std::string>{"outer", "inner"}));
+    EXPECT_FALSE(owners.account_in_jail_of("beside", at("alice")));
+    EXPECT_FALSE(owners.account_in_jail_of("root", STORAGE_ROOT));
+}
+
+TEST_F(Accounts, TheUserListKeepsEveryChange) {
+    replace_file(USERLIST_FILE, "  alice\r\n\n-carol\ntwo words\nbob\nbob");
+    EXPECT_EQ(read_userlist(), (std::vector<std::string>{"alice", "bob", "bob"}));
+    std::vector<std::thread> writers;
+    for (int i = 0; i < 20; i++)
+        writers.emplace_back([i] {
+            userlist_add("new" + std::to_string(i));
+            if (i % 2) userlist_remove("new" + std::to_string(i));
+        });
+    for (auto& writer : writers) writer.join();
+    userlist_remove("bob");
+    EXPECT_EQ(read_userlist().size(), 11u);
+    EXPECT_EQ(stat_of(USERLIST_FILE)->st_mode & 0777, 0644u);
+}
+
+TEST_F(Accounts, EveryTenantHasAGroup) {
+    EXPECT_EQ(tenant_group("  "), "ftpbackup");
+    EXPECT_EQ(tenant_group(std::string(27, 'a')), "tg-" + std::string(27, 'a'));
+    EXPECT_EQ(tenant_group(std::string(28, 'a')).size(), 30u);
+    EXPECT_NE(tenant_group(std::string(28, 'a')), tenant_group(std::string(29, 'a')));
+
+    account("zeta", "shared");
+    account("alpha", "shared");
+    account("mine", "alice/mine");
+    EXPECT_EQ(storage_group(Owners(), at("alice/x")), "ftpbackup");  // its group isn't there yet
+    EXPECT_EQ(migrate_tenant_groups(), 3);
+    EXPECT_EQ(acct_group("zeta"), "tg-alpha");
+    EXPECT_EQ(acct_group("mine"), "tg-alice");
+    EXPECT_EQ(storage_group(Owners(), at("alice/x")), "tg-alice");
+    EXPECT_EQ(migrate_tenant_groups(), 0);
+}
+
+TEST_F(Accounts, NoLoginShellsJoinAListWithoutALastLineEnd) {
+    replace_file("/etc/shells", "/bin/sh\n/bin/bash");
+    ensure_nologin_shell();
+    ensure_nologin_shell();
+    EXPECT_EQ(read_file("/etc/shells"), "/bin/sh\n/bin/bash\n/usr/sbin/nologin\n/sbin/nologin\n");
+}
+
+TEST_F(Accounts, TlsSwitchRewritesItsTwoKeysOnly) {
+    const std::string before = "listen=YES\r\n  force_local_logins_ssl = NO # old\n#force_local_data_ssl=NO\n";
+    replace_file(VSFTPD_CONF, before);
+    EXPECT_TRUE(set_ftp_tls_required(true).first);
+    EXPECT_EQ(read_file(VSFTPD_CONF),
+              "listen=YES\nforce_local_logins_ssl=YES\n#force_local_data_ssl=NO\nforce_local_data_ssl=YES\n");
+    EXPECT_EQ(read_file(std::string(VSFTPD_CONF) + ".bak"), before);
+    remove_file(VSFTPD_CONF);
+    EXPECT_EQ(set_ftp_tls_required(true).second, "Could not read /etc/vsftpd.conf: No such file or directory");
+}
+
+// --- Listings and sizes ---
+
+TEST_F(Accounts, ListingsHideWhatIsPrivate) {
+    account("desk", "alice/desk");
+    userlist_add("ghost");
+    file("alice/desk/a", 10);
+    file("alice/b", 5);
+    for (const char* folder : {"Zeta", "notes.vault", "alice.vault", "lost+found", ".zarn-tmp", "datastore1"})
+        make_folders(at(folder));
+    const Owners owners;
+    std::string folders, accounts;
+    for (const json& row : list_folders(owners, STORAGE_ROOT))
+        folders += text_of(row.at("name")) + (truthy(row.at("locked")) ? "! " : " ");
+    EXPECT_EQ(folders, "Zeta alice! datastore1! notes.vault ");
+    for (const json& row : list_ftp_users(owners, STORAGE_ROOT))
+        accounts += text_of(row.at("name")) + " " + text_of(row.at("folder")) + " " + text_of(row.at("size")) + "; ";
+    EXPECT_EQ(accounts, "desk alice/desk 10 B; ghost (missing system account) 0 B; ");
+    EXPECT_EQ(list_ftp_users(owners, at("alice/desk")).at(0).at("folder"), ".");
+    EXPECT_EQ(list_ftp_users(owners, at("alice2")).size(), 0u);
+}
+
+TEST_F(Accounts, TheFolderTreeIsBounded) {
+    make_folders(at("alice/1/2/3/4/5/6"));
+    for (int i = 0; i < 7; i++) make_folders(at("alice/1/sub" + std::to_string(i)));
+    make_folders(at("datastore2/backups"));
+    std::string rows;
+    for (const json& row : list_folder_tree(STORAGE_ROOT))
+        rows += text_of(row.at("path")) + "@" + std::to_string(int_of(row.at("depth"))) + " ";
+    EXPECT_EQ(rows, "alice@0 alice/1@1 alice/1/2@2 alice/1/2/3@3 alice/1/2/3/4@4 alice/1/sub0@2 alice/1/sub1@2 "
+                    "alice/1/sub2@2 alice/1/sub3@2 datastore2/backups@1 ");
+    for (int i = 0; i < 600; i++) make_folders(at("many" + std::to_string(i)));
+    EXPECT_EQ(list_folder_tree(STORAGE_ROOT).size(), 500u);
+}
+
+TEST_F(Accounts, NobodysStorageIsNotTheWholeStorage) {
+    file("alice/a", 1000);
+    EXPECT_THROW(user_storage_bytes(""), ValueError);
+    EXPECT_THROW(dir_size(vault::vault_dir_for("")), ValueError);
+    EXPECT_THROW(web::safe_subpath("", at(std::string(1, '\0'))), ValueError);
+}
+
+// --- Quotas ---
+
+TEST_F(Accounts, QuotasReadWhatIsStored) {
+    for (const auto& [quota, bytes] : std::vector<std::pair<json, uint64_t>>{
+             {10, 10 * uint64_t(GB)}, {1.5, 1610612736}, {"2", 2 * uint64_t(GB)}, {"x", 0}, {-3, 0}, {nullptr, 0},
+             {1e300, uint64_t(1e9) * uint64_t(GB)}}) {
+        CONFIG.update([&](json_object& all) { all["web_users"].at("alice").as_object()["quota_gb"] = quota; });
+        EXPECT_EQ(user_quota_bytes("alice"), bytes) << dump_json(quota);
+    }
+    EXPECT_EQ(user_quota_bytes("root1"), 0u);
+    EXPECT_EQ(quota_remaining("root1"), std::nullopt);
+}
+
+TEST_F(Accounts, UploadsFitExactlyAndBackupsOverFtpCount) {
+    CONFIG.update([](json_object& all) { all["web_users"].at("alice").as_object()["quota_gb"] = 1000.0 / double(GB); });
+    file("alice/a", 300);
+    file("alice.vault/b", 200);
+    EXPECT_FALSE(quota_would_exceed("alice", 500));
+    EXPECT_TRUE(quota_would_exceed("alice", 501));
+    quota_stored("alice", 400);
+    file("alice/c", 400);
+    EXPECT_FALSE(quota_would_exceed("alice", 100));
+    EXPECT_TRUE(quota_would_exceed("alice", 101));
+    remove_file(at("alice/c"));  // past the panel, over FTP
+    EXPECT_FALSE(quota_would_exceed("alice", 500));
+}
+
+TEST_F(Accounts, ATenantOverItsQuotaIsLockedOutAndComesBack) {
+    account("b1", "alice/b1");
+    account("b2", "alice/b2");
+    account("other", "alice2/o");
+    for (const char* name : {"b1", "b2", "other"}) run({"chpasswd"}, {.input = std::string(name) + ":secret123\n"});
+    CONFIG.update([](json_object& all) { all["web_users"].at("alice").as_object()["quota_gb"] = 1000.0 / double(GB); });
+    file("alice/b1/big", 1000);
+    EXPECT_FALSE(apply_quota_enforcement("alice")->suspended);  // exactly full isn't over
+    file("alice/b1/more", 1);
+    sweep_quotas();
+    EXPECT_TRUE(tenant_quota_status("alice").suspended);
+    EXPECT_TRUE(is_locked("b1") && is_locked("b2"));
+    EXPECT_FALSE(is_locked("other"));
+    EXPECT_EQ(reenable_ftp("alice"), Reenabled::still_over);
+
+    run({"usermod", "-U", "b1"});  // unlocked by other means: locked again within a sweep
+    sweep_quotas();
+    EXPECT_TRUE(is_locked("b1"));
+
+    remove_file(at("alice/b1/more"));
+    sweep_quotas();
+    EXPECT_FALSE(tenant_quota_status("alice").suspended);
+    EXPECT_FALSE(is_locked("b1") || is_locked("b2"));
+    EXPECT_EQ(apply_quota_enforcement("root1"), std::nullopt);
+}
+
+}  // namespace
+}  // namespace zarn::accounts

@@ -1,0 +1,242 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <thread>
+
+#include "accounts/passwords.h"
+#include "accounts/users.h"
+#include "core/db.h"
+#include "platform/clock.h"
+#include "platform/crypto.h"
+#include "platform/text.h"
+#include "support/mail_server.h"
+#include "support/panel.h"
+#include "web/lockout.h"
+#include "web/login_log.h"
+
+namespace zarn::web {
+namespace {
+
+using testing::Client;
+using testing::MailServer;
+using testing::Panel;
+using testing::Reply;
+
+Reply sign_in(Client& client, const std::string& user, const std::string& password,
+              const std::string& query = "") {
+    return client.post("/login" + query, {{"username", user}, {"password", password}});
+}
+
+Panel with_tenant(json_object settings = {}, json_object more = {}) {
+    json_object alice = Panel::user("alice", "tenant");
+    for (auto& [key, value] : more) alice[key] = value;
+    settings["web_users"] = json_object{{"alice", alice}};
+    return Panel(settings);
+}
+
+TEST(SignIn, LeadsBackToOwnPagesOnly) {
+    const Panel panel;
+    const std::string password = Panel::password_of("admin");
+    for (const auto& [next, target] : std::vector<std::pair<std::string, std::string>>{
+             {"/settings?a=1", "/settings?a=1"}, {"", "/"}, {"//evil.example", "/"}, {"/\\evil.example", "/"},
+             {"https://evil.example/", "/"}, {"/\t/evil.example", "/"}, {"/\x7f", "/"}}) {
+        Client client = panel.client();
+        const Reply reply = sign_in(client, " admin ", password, "?next=" + percent_encode(next));
+        EXPECT_EQ(reply.status, 302) << next;
+        EXPECT_EQ(reply.headers.get("Location"), target) << next;
+    }
+}
+
+TEST(SignIn, RefusesInOneWordingAndLocksTheAddressNotTheName) {
+    const Panel panel;
+    Client guesser = panel.client();
+    guesser.address = "203.0.113.7";
+    EXPECT_TRUE(sign_in(guesser, "admin", "wrong").has("Invalid username or password."));
+    EXPECT_TRUE(sign_in(guesser, "nobody", "wrong").has("Invalid username or password."));
+    for (int i = 0; i < 6; i++) sign_in(guesser, "admin", "wrong");
+    EXPECT_TRUE(sign_in(guesser, "admin", Panel::password_of("admin")).has("Too many attempts. Try again in about"));
+
+    Client other = panel.client();
+    other.address = "203.0.113.8";
+    EXPECT_EQ(sign_in(other, "admin", Panel::password_of("admin")).status, 302);
+}
+
+// A burst of guesses used to pass before the first failure was counted.
+TEST(SignIn, CountsAttemptsThatArriveTogether) {
+    const Panel panel;
+    std::atomic<int> checked = 0;
+    std::vector<std::thread> guesses;
+    for (int i = 0; i < 30; i++)
+        guesses.emplace_back([&] {
+            Client client = panel.client();
+            client.address = "203.0.113.9";
+            if (!sign_in(client, "admin", "wrong").has("Too many attempts")) checked++;
+        });
+    for (auto& guess : guesses) guess.join();
+    // The eighth failure locks the name too, so its own answer already tells to wait.
+    EXPECT_EQ(checked, 7);
+}
+
+TEST(SignIn, EndsSessionsOfOldPasswordsAndOfUsersWhoAreGone) {
+    const Panel panel = with_tenant();
+    Client here = panel.signed_in("alice"), elsewhere = panel.signed_in("alice");
+    EXPECT_EQ(here.get("/logout?_csrf=wrong").status, 400);
+    EXPECT_EQ(here.get("/").status, 200);
+    EXPECT_EQ(here.get("/logout?_csrf=" + here.csrf()).headers.get("Location"), "/login");
+    EXPECT_EQ(here.get("/").headers.get("Location"), "/login?next=/");
+    EXPECT_EQ(elsewhere.get("/").status, 200);
+}
+
+TEST(SignIn, StepsOwedComeInTheirOrder) {
+    const Panel panel = with_tenant({}, {{"must_change_pw", true}});
+    Client client = panel.client();
+    Client second = panel.client();
+    sign_in(client, "alice", Panel::password_of("alice"));
+    sign_in(second, "alice", Panel::password_of("alice"));
+    EXPECT_EQ(client.get("/").headers.get("Location"), "/change-password");
+    EXPECT_EQ(client.get("/terms").headers.get("Location"), "/change-password");
+    EXPECT_EQ(client.get("/nowhere").headers.get("Location"), "/change-password");
+    EXPECT_EQ(client.post("/terms").status, 403);
+
+    const std::string password = "correct horse";
+    EXPECT_TRUE(client.post("/change-password", {{"new1", "short"}, {"new2", "short"}}).has("at least 8 characters"));
+    EXPECT_TRUE(client.post("/change-password", {{"new1", password}, {"new2", "x"}}).has("do not match"));
+    EXPECT_EQ(client.post("/change-password", {{"new1", password}, {"new2", password}}).headers.get("Location"), "/");
+    EXPECT_EQ(client.get("/").headers.get("Location"), "/terms");
+    EXPECT_EQ(second.get("/").headers.get("Location"), "/login?next=/");  // signed in with the old one
+    EXPECT_TRUE(client.get("/terms").has("Please read and accept the terms below"));
+    EXPECT_EQ(client.post("/terms").headers.get("Location"), "/");
+    EXPECT_EQ(client.get("/").status, 200);
+    EXPECT_EQ(client.get("/change-password").headers.get("Location"), "/settings");
+}
+
+TEST(SignIn, LogsAnAddressOnlyWhenItsOwnSessionMoved) {
+    const Panel panel = with_tenant();
+    auto kinds = [&] {
+        std::string all;
+        Db d(panel.data + "/app.db");
+        for (const Row& row : d.all("SELECT kind, ip FROM login_log ORDER BY id"))
+            all += row["kind"].text() + " " + row["ip"].text() + "; ";
+        return all;
+    };
+    auto sign_in_from = [&](const std::string& address) {
+        Client client = panel.client();
+        client.address = address;
+        sign_in(client, "alice", Panel::password_of("alice"));
+        client.post("/terms");
+        return client;
+    };
+    Client office = sign_in_from("10.0.0.5"), home = sign_in_from("10.0.0.6");
+    for (int i = 0; i < 3; i++) {
+        EXPECT_EQ(office.get("/").status, 200);
+        EXPECT_EQ(home.get("/").status, 200);
+    }
+    EXPECT_EQ(kinds(), "login 10.0.0.5; login 10.0.0.6; ");
+    office.address = "10.0.0.7";
+    office.get("/");
+    office.get("/");
+    EXPECT_EQ(kinds(), "login 10.0.0.5; login 10.0.0.6; ip-change 10.0.0.7; ");
+}
+
+// With a full disk the administrator must get in to make room.
+TEST(SignIn, WorksWhenItsLogCantBeWritten) {
+    const Panel panel;
+    Db(panel.data + "/app.db").run("DROP TABLE login_log");
+    Client client = panel.client();
+    client.address = "10.0.0.5";
+    EXPECT_EQ(sign_in(client, "admin", Panel::password_of("admin")).status, 302);
+    EXPECT_NE(panel.log().find("could not record the login"), std::string::npos);
+}
+
+TEST(SignIn, IdleSessionsEnd) {
+    const Panel panel({{"session_timeout_min", 1}});
+    Client client = panel.signed_in("admin");
+    const auto secret = text_of(member(parse_json(read_file(panel.data + "/config.json.pre-sqlite.bak")), "secret_key"));
+    auto seen_ago = [&](int64_t seconds) {
+        Session session = Session::open(client.cookie("session"), secret);
+        session.set("seen", int64_t(now()) - seconds);
+        client.set_cookie("session", session.seal(secret));
+    };
+    seen_ago(59);
+    EXPECT_EQ(client.get("/").status, 200);
+    seen_ago(62);
+    EXPECT_EQ(client.get("/healthz").status, 200);
+    EXPECT_EQ(client.post("/terms").status, 401);
+    EXPECT_EQ(client.get("/").headers.get("Location"), "/login?next=/");
+}
+
+TEST(ForgottenPassword, IsSetThroughTheMailedLinkOnce) {
+    MailServer mail;
+    const Panel panel = with_tenant({{"smtp", mail.settings()}, {"public_url", "https://box.example/"}});
+    Client client = panel.client();
+    for (const char* name : {"alice", "nobody"}) {
+        EXPECT_EQ(client.post("/forgot", {{"username", name}}).headers.get("Location"), "/login");
+        EXPECT_TRUE(client.get("/login").has("If that account exists and has an email on file")) << name;
+    }
+    const auto mails = mail.wait_for(1);
+    ASSERT_EQ(mails.size(), 1u);
+    EXPECT_EQ(mails[0].to, "alice@example.com");
+    const std::string text = text_of(mails[0].parsed().at("parts").at(0).at("content"));
+    const size_t at = text.find("https://box.example/reset/");
+    ASSERT_NE(at, std::string::npos) << text;
+    const std::string path = text.substr(at + 19, 7 + 43);
+
+    EXPECT_TRUE(client.get(path).has("alice"));
+    Reply retry = client.post(path, {{"new1", "a new password"}, {"new2", "another"}});
+    EXPECT_EQ(client.get(path).headers.get("Location"), "/login");  // used up
+    const std::string fresh = retry.headers.get("Location");
+    EXPECT_EQ(client.post(fresh, {{"new1", "a new password"}, {"new2", "a new password"}}).headers.get("Location"), "/login");
+    EXPECT_EQ(client.post(fresh, {{"new1", "x"}, {"new2", "x"}}).headers.get("Location"), "/login");
+    EXPECT_EQ(sign_in(client, "alice", "a new password").status, 302);
+}
+
+TEST(ForgottenPassword, IsThrottledInOneStep) {
+    const Panel panel;
+    std::atomic<int> accepted = 0;
+    std::vector<std::thread> requests;
+    for (int i = 0; i < 20; i++)
+        requests.emplace_back([&] {
+            Client client = panel.client();
+            client.post("/forgot", {{"username", "admin"}});
+            if (client.get("/login").has("If that account exists")) accepted++;
+        });
+    for (auto& request : requests) request.join();
+    EXPECT_EQ(accepted, 8);
+}
+
+TEST(Lockout, CountsWithinAWindowThatDoesNotSlide) {
+    for (int i = 0; i < 7; i++) login_record_fail("ip:a");
+    EXPECT_EQ(login_locked_for("ip:a"), 0);
+    login_record_fail("ip:a");
+    EXPECT_GE(login_locked_for("ip:a"), 299);
+    EXPECT_EQ(login_locked_for("user:a"), 0);
+    login_record_ok("ip:a");
+    EXPECT_EQ(login_locked_for("ip:a"), 0);
+}
+
+TEST(Devices, AreNamedByBrowserAndSystem) {
+    for (const auto& [agent, device] : std::vector<std::pair<std::string, std::string>>{
+             {"Mozilla/5.0 (Windows NT 10.0; Win64; x64) Chrome/120.0 Safari/537.36", "Chrome · Windows"},
+             {"Mozilla/5.0 (iPhone; CPU iPhone OS 17_0 like Mac OS X) Version/17.0 Safari/604.1", "Safari · iOS"},
+             {"Mozilla/5.0 (X11; Linux x86_64; rv:120.0) Gecko/20100101 Firefox/120.0", "Firefox · Linux"},
+             {"Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15) Chrome/120.0 Safari/537.36 Edg/120.0", "Edge · macOS"},
+             {"Mozilla/5.0 (X11; Linux x86_64) Ubuntu Chromium/120.0 Chrome/120.0 Safari/537.36", "Unknown · Linux"},
+             {"", "Unknown · Unknown OS"}})
+        EXPECT_EQ(parse_device(agent), device);
+}
+
+TEST(Passwords, OfEveryStoredFormAreChecked) {
+    const std::string made = accounts::generate_password_hash("pässword");
+    EXPECT_EQ(made.size(), 162u);
+    EXPECT_TRUE(accounts::check_pw(made, "pässword"));
+    EXPECT_FALSE(accounts::check_pw(made, "password"));
+    const std::string old = "pbkdf2:sha256:1000$s$" + zarn::hex(pbkdf2("sha256", "secret", "s", 1000, 32));
+    EXPECT_TRUE(accounts::check_pw(old, "secret"));
+    for (const std::string broken : {"", "scrypt:32768:8:1$salt", "scrypt:32768:8$s$d", "scrypt:1000:8:1$s$d", "plain"})
+        EXPECT_FALSE(accounts::check_pw(broken, "x")) << broken;
+    EXPECT_THROW(accounts::check_pw("md5$s$d", "x"), ValueError);
+    EXPECT_TRUE(accounts::check_pw(accounts::dummy_hash(), "x"));
+}
+
+}  // namespace
+}  // namespace zarn::web
