@@ -101,15 +101,26 @@ panelTest("files are looked at, selected and deleted under any name", settings, 
   await page.waitForSelector(".flash.ok");
   assert.deepEqual(readdirSync(home).sort(), ["Folder", "film.mp4"]);
 
-  let question = "";
-  page.once("dialog", (dialog) => {
-    question = dialog.message();
-    dialog.accept();
-  });
-  await row("Folder").locator(".a-del").click();
+  await row("film.mp4").locator(".selchk").check();
+  await page.click("#movepicked");
+  assert.deepEqual(await page.locator("#movebox .dests").innerText(), "Folder");
+  await page.click("#movebox label");
+  await panel.picture(page, "files-move");
+  await page.click("#movebox form button:not([type])");
   await page.waitForSelector(".flash.ok");
-  assert.equal(question, "Delete folder 'Folder' and everything inside it? This cannot be undone.");
-  assert.equal(existsSync(join(home, "Folder")), false);
+  assert.deepEqual(readdirSync(join(home, "Folder")).sort(), ["film.mp4", "inner.txt"]);
+
+  const questions = [];
+  page.on("dialog", (dialog) => {
+    questions.push(dialog.message());
+    dialog.accept(dialog.type() === "prompt" ? " New name " : undefined);
+  });
+  await row("Folder").locator(".a-rename").click();
+  await row("New name").locator(".a-del").click();
+  await page.waitForSelector(".none");
+  assert.deepEqual(questions, ["New name for this folder:",
+                               "Delete folder 'New name' and everything inside it? This cannot be undone."]);
+  assert.equal(existsSync(join(home, "New name")), false);
 });
 
 panelTest("pasted pictures get names of their own, and dropped addresses are fetched", settings, async (panel) => {
