@@ -197,14 +197,15 @@ json_object storage_usage(const std::string& wanted_root, const std::string& use
     const uint64_t quota = user.empty() ? 0 : user_quota_bytes(user);
     if (quota) {
         total = quota;
-        used = shown_size(join_path(STORAGE_ROOT, user)) + shown_size(vault::vault_dir_for(user));
+        const auto sizes = shown_sizes({join_path(STORAGE_ROOT, user), vault::vault_dir_for(user)});
+        used = sizes[0] + sizes[1];
         free = used < quota ? quota - used : 0;
     } else {
         struct statvfs disk{};
         if (statvfs(c_path(STORAGE_ROOT), &disk) != 0) throw_errno(STORAGE_ROOT);
         total = disk.f_blocks * disk.f_frsize;
         free = disk.f_bavail * disk.f_frsize;
-        used = root == STORAGE_ROOT ? storage_used_bytes() : shown_size(root);
+        used = root == STORAGE_ROOT ? storage_used_bytes() : shown_sizes({root})[0];
         if (root == STORAGE_ROOT)
             for (const host::Datastore& store : host::configured_datastores())
                 if (store.online && store.total) {

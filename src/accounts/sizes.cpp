@@ -67,29 +67,6 @@ ShownTable& shown_table() {
 
 bool is_young(const Shown& size) { return steady_now() - size.started < 20 * size.took; }
 
-std::vector<uint64_t> shown_sizes(const std::vector<std::string>& folders) {
-    ShownTable& table = shown_table();
-    auto all_known = [&](std::vector<uint64_t>& sizes) {
-        std::lock_guard lock(table.lock);
-        for (const auto& folder : folders) {
-            auto known = table.sizes.find(folder);
-            if (known == table.sizes.end() || !is_young(known->second)) return false;
-            sizes.push_back(known->second.bytes);
-        }
-        return true;
-    };
-    std::vector<uint64_t> sizes;
-    if (all_known(sizes)) return sizes;
-
-    const double started = steady_now();
-    sizes = dir_sizes(folders);
-    const double took = steady_now() - started;
-    std::lock_guard lock(table.lock);
-    std::erase_if(table.sizes, [](const auto& item) { return !is_young(item.second); });
-    for (size_t i = 0; i < folders.size(); i++) table.sizes[folders[i]] = {sizes[i], started, took};
-    return sizes;
-}
-
 // --- What a page lists ---
 
 bool is_hidden(std::string_view name, const std::string& root) {
@@ -268,7 +245,28 @@ uint64_t storage_used_bytes() {
     return bytes;
 }
 
-uint64_t shown_size(const std::string& folder) { return shown_sizes({folder})[0]; }
+std::vector<uint64_t> shown_sizes(const std::vector<std::string>& folders) {
+    ShownTable& table = shown_table();
+    auto all_known = [&](std::vector<uint64_t>& sizes) {
+        std::lock_guard lock(table.lock);
+        for (const auto& folder : folders) {
+            auto known = table.sizes.find(folder);
+            if (known == table.sizes.end() || !is_young(known->second)) return false;
+            sizes.push_back(known->second.bytes);
+        }
+        return true;
+    };
+    std::vector<uint64_t> sizes;
+    if (all_known(sizes)) return sizes;
+
+    const double started = steady_now();
+    sizes = dir_sizes(folders);
+    const double took = steady_now() - started;
+    std::lock_guard lock(table.lock);
+    std::erase_if(table.sizes, [](const auto& item) { return !is_young(item.second); });
+    for (size_t i = 0; i < folders.size(); i++) table.sizes[folders[i]] = {sizes[i], started, took};
+    return sizes;
+}
 
 json_array list_folder_tree(const std::string& root, const TreeLimits& limits) {
     Tree tree{root_or_jail(root), limits};

@@ -22,7 +22,7 @@ uint64_t dir_size(const std::string& folder);
 json_array list_ftp_users(const Owners& owners, const std::string& root = "");  // name home folder size exists tok href
 json_array list_folders(const Owners& owners, const std::string& root = "");    // name size datastore locked tok href
 uint64_t storage_used_bytes();                     // below the storage root, without the datastores
-uint64_t shown_size(const std::string& folder);    // of one folder, for the same page
+std::vector<uint64_t> shown_sizes(const std::vector<std::string>& folders);  // of others, for a page
 
 struct TreeLimits {
     int depth = 4;

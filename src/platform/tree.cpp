@@ -7,8 +7,13 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <condition_variable>
 #include <map>
 #include <memory>
+#include <mutex>
+#include <optional>
+#include <thread>
 
 #include "platform/files.h"
 
@@ -93,6 +98,22 @@ class Descent {
     const std::string& name() const { return here_.name; }
     const Note& note() const { return here_.note; }
 
+    // Gives the folder away that would come last, opened, for somebody else to go through.
+    struct Part {
+        Fd folder;
+        std::string path;
+        Note note;
+    };
+    std::optional<Part> split() {
+        if (ahead_.empty()) return {};
+        const Step step = std::move(ahead_.front());
+        ahead_.erase(ahead_.begin());
+        std::string path = path_.substr(0, step.parent);  // this folder is below its parent
+        if (!path.empty()) path += '/';
+        path += step.name;
+        return Part{try_open_below(step.base->fd.get(), path.substr(step.base->length)), path, step.note};
+    }
+
     void enter(std::string_view name, Note note) {  // later: what was entered last comes first
         ahead_.push_back({std::string(name), length_, base_, std::move(note)});
     }
@@ -118,6 +139,107 @@ class Descent {
     std::string path_;  // of this folder, `length_` long, perhaps with the name of an entry behind
     size_t length_ = 0;
     std::shared_ptr<const Base> base_;
+};
+
+// One measurement of many trees. Asking for a file's size is slow enough that several threads share a
+// large tree: whoever has nothing to do is given a folder by one who has many.
+class Measurement {
+  public:
+    using Sizes = std::map<std::string, TreeSize>;
+    using Way = Descent<TreeSize*>;
+    explicit Measurement(Sizes& sizes) : sizes_(sizes) {}
+
+    void add(Way::Part part) {  // its path is absolute
+        std::lock_guard lock(lock_);
+        parts_.push_back(std::move(part));
+        changed_.notify_one();
+    }
+    void run() {
+        working_ = 1;
+        work();
+        for (auto& helper : helpers_) helper.join();
+    }
+
+  private:
+    static constexpr size_t ALONE = 20'000;  // entries that aren't worth a second thread
+    static constexpr size_t HELPERS = 3;
+
+    std::optional<Way::Part> next_part() {
+        std::unique_lock lock(lock_);
+        working_--;
+        hungry_++;
+        changed_.wait(lock, [&] { return !parts_.empty() || working_ == 0; });
+        hungry_--;
+        if (parts_.empty()) {
+            changed_.notify_all();
+            return {};
+        }
+        working_++;
+        Way::Part part = std::move(parts_.back());
+        parts_.pop_back();
+        return part;
+    }
+
+    void work() {
+        std::map<TreeSize*, TreeSize> found;
+        FolderReader reader;
+        size_t entries = 0;
+        while (auto part = next_part()) {
+            Way way(std::move(part->folder), part->note);
+            while (way.next()) {
+                if (hungry_)
+                    if (auto more = way.split()) {
+                        more->path = join_path(part->path, more->path);
+                        add(std::move(*more));
+                    }
+                entries += measure(way, part->path, reader, found);
+                if (entries > ALONE) get_help();
+            }
+        }
+        std::lock_guard lock(lock_);
+        for (auto& [size, more] : found) {
+            size->bytes += more.bytes;
+            size->files += more.files;
+        }
+    }
+
+    // One folder: its files count, what it holds comes later.
+    size_t measure(Way& way, const std::string& root, FolderReader& reader, std::map<TreeSize*, TreeSize>& found) {
+        size_t entries = 0;
+        Fd folder = way.open();
+        TreeSize* size = way.note();
+        if (auto own = sizes_.find(way.path().empty() ? root : join_path(root, way.path())); own != sizes_.end())
+            size = &own->second;
+        TreeSize& sum = found[size];
+        reader.read(folder.get(), [&](std::string_view name, unsigned char type) {
+            entries++;
+            if (type == DT_DIR) return way.enter(name, size);
+            struct stat status;
+            if (type == DT_LNK && ::fstatat(folder.get(), name.data(), &status, 0) == 0 && S_ISDIR(status.st_mode))
+                return;
+            if (::fstatat(folder.get(), name.data(), &status, AT_SYMLINK_NOFOLLOW) != 0) return;
+            sum.bytes += uint64_t(status.st_size);
+            sum.files++;
+        });
+        return entries;
+    }
+
+    void get_help() {
+        std::lock_guard lock(lock_);
+        if (!helpers_.empty()) return;
+        for (size_t i = 0; i < HELPERS; i++) {
+            working_++;
+            helpers_.emplace_back([this] { work(); });
+        }
+    }
+
+    Sizes& sizes_;  // its keys stay as they are meanwhile
+    std::mutex lock_;
+    std::condition_variable changed_;
+    std::vector<Way::Part> parts_;
+    std::vector<std::thread> helpers_;
+    size_t working_ = 0;
+    std::atomic<size_t> hungry_ = 0;
 };
 
 }  // namespace
@@ -207,29 +329,11 @@ std::vector<TreeSize> measure_folders(const std::vector<std::string>& folders) {
         while (path != "/" && found == sizes.end()) found = sizes.find(path = parent_path(path));
         return found;
     };
-
-    FolderReader reader;
-    for (auto start = sizes.begin(); start != sizes.end(); ++start) {
-        if (holder(start->first) != sizes.end()) continue;  // measured on the way through that one
-        Descent<TreeSize*> way(Fd(::open(start->first.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)),
-                               &start->second);
-        while (way.next()) {
-            Fd folder = way.open();
-            TreeSize* size = way.note();
-            if (auto own = sizes.find(join_path(start->first, way.path())); own != sizes.end())
-                size = &own->second;
-            reader.read(folder.get(), [&](std::string_view name, unsigned char type) {
-                if (type == DT_DIR) return way.enter(name, size);
-                struct stat status;
-                if (type == DT_LNK && ::fstatat(folder.get(), name.data(), &status, 0) == 0 &&
-                    S_ISDIR(status.st_mode))
-                    return;
-                if (::fstatat(folder.get(), name.data(), &status, AT_SYMLINK_NOFOLLOW) != 0) return;
-                size->bytes += uint64_t(status.st_size);
-                size->files++;
-            });
-        }
-    }
+    Measurement measurement(sizes);
+    for (auto& [path, size] : sizes)
+        if (holder(path) == sizes.end())  // else it is measured on the way through that one
+            measurement.add({Fd(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)), path, &size});
+    measurement.run();
     for (auto size = sizes.rbegin(); size != sizes.rend(); ++size)  // inner folders come last
         if (auto outer = holder(size->first); outer != sizes.end()) {
             outer->second.bytes += size->second.bytes;

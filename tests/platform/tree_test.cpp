@@ -6,6 +6,7 @@
 #include <map>
 
 #include "platform/files.h"
+#include "platform/text.h"
 #include "support/panel.h"
 
 using namespace zarn;
@@ -75,4 +76,20 @@ TEST(Tree, MayBeDeeperThanAPath) {
     EXPECT_TRUE(remove_tree(t.path));
     EXPECT_FALSE(exists(t.path));
     make_folders(t.path);
+}
+
+// Large enough to be shared between threads.
+TEST(Tree, MeasuresLargeTreesExactly) {
+    TempFolder t;
+    for (int i = 0; i < 60; i++) {
+        const std::string path = t / format("%d/%d/%d", i % 3, i % 7, i);
+        make_folders(path);
+        for (int j = 0; j < 500; j++) Fd(::open((path + "/" + std::to_string(j)).c_str(), O_CREAT | O_WRONLY, 0644));
+        replace_file(path + "/sized", std::string(size_t(i), 'x'));
+    }
+    const auto sizes = measure_folders({t.path, t / "1", t / "1/4"});
+    EXPECT_EQ(sizes[0].files, 60u * 501);
+    EXPECT_EQ(sizes[0].bytes, 1770u);
+    EXPECT_EQ(sizes[1].files, 20u * 501);
+    EXPECT_EQ(sizes[2].bytes, 4u + 25 + 46);
 }
