@@ -92,7 +92,7 @@ const actions = {
     }
     openBox(box);
   },
-  uplink: ({ path, name }) => openUplink(path, name),
+  uplink: ({ path, name }) => openUplink(path, name),  // of uplink_dialog.js
   play: ({ link }) => link.click(),
   link: ({ path, button }) => makeLink(button, path),
   del: ({ path, name, folder }) => {
@@ -119,6 +119,11 @@ document.addEventListener("click", (event) => {
   actions[button.className.slice(2)]({
     button, link, path: row.dataset.tok, name: link.title, folder: link.className === "dir",
   });
+});
+
+// Where their text has no room, buttons say it in a hint.
+rows.addEventListener("pointerover", ({ target }) => {
+  if (target.matches("[class^=a-]:not([title])")) target.title = target.textContent;
 });
 
 $("#uplinkhere")?.addEventListener("click", ({ currentTarget: { dataset } }) => openUplink(dataset.tok, dataset.name));
