@@ -12,6 +12,7 @@
 #include "files/guest_upload.h"
 #include "files/upload_link_pages.h"
 #include "files/uploads.h"
+#include "files/url_fetch.h"
 #include "media/serve.h"
 #include "media/streaming.h"
 #include "reports/dashboard.h"
@@ -125,7 +126,7 @@ std::vector<Route> routes() {
         {"/cast/reset", POST, {login_required}, "cast_reset"},
         {"/cast/log", GET, {login_required}, "cast_log"},
         {"/upload", POST, {login_required}, "upload", handler(files::upload)},
-        {"/upload_url", POST, {login_required}, "upload_url"},
+        {"/upload_url", POST, {login_required}, "upload_url", handler(files::upload_url)},
         {"/help", GET, {login_required}, "help_page"},
         {"/help.pdf", GET, {login_required}, "help_pdf"},
         {"/vault", GET, {login_required}, "vault_page"},

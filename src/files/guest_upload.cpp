@@ -9,6 +9,7 @@
 #include "files/upload_links.h"
 #include "platform/log.h"
 #include "platform/router.h"
+#include "scheduler/jobs.h"
 #include "web/globals.h"
 #include "web/login_log.h"
 #include "web/paths.h"
@@ -16,7 +17,7 @@
 namespace zarn::files {
 namespace {
 
-constexpr int64_t FRAMING = 65536;  // what a multipart body may add to its file
+constexpr uint64_t FRAMING = 65536;  // what a multipart body may add to its file
 
 Response told(const std::string& message, int status) {
     return json_response({{"ok", message == "ok"}, {"msg", message}}, status);
@@ -27,30 +28,46 @@ std::optional<UploadLink> open_link(const std::string& secret) {
     return upload_link_by_secret(secret);
 }
 
-// The link's folder, if it is still there and still one that may be written to; else "".
+// The link's folder; "" when it is gone. A link reaches no further than its maker, whatever has taken
+// the folder's place since.
 std::string target_of(const UploadLink& link) {
-    const std::string folder = real_path(link.target_dir);
-    if (!is_within(folder, real_path(STORAGE_ROOT)) || !is_folder(folder)) return "";
     try {
-        web::refuse_private_area(folder);
+        const std::string folder = web::safe_storage_path(link.target_dir, scheduler::owner_jail(link.emitter));
+        return is_folder(folder) ? folder : "";
     } catch (const ValueError&) {
         return "";
     }
-    return folder;
 }
 
 // What can be judged before the body, which may be gigabytes, is received.
 std::optional<Response> refuse_early(const UploadLink& link) {
-    if (const std::string status = link.status(); status == "full")
-        return told(link.max_files && link.used_files >= link.max_files ? "toomany" : "toobig", 400);
-    else if (status != "active")
-        return told(status, 400);
+    if (const std::string refusal = link.refusal(1); !refusal.empty()) return told(refusal, 400);
     if (auto refusal = refuse_guest(link)) return refusal;
-    const int64_t least = int64_t(request().content_length()) - FRAMING;
-    if (request().content_length() == 0) return told("length required", 411);
-    if (link.max_bytes && least > link.max_bytes - link.used_bytes) return told("toobig", 413);
-    if (least > 0 && accounts::quota_would_exceed(link.emitter, uint64_t(least))) return told("quota", 413);
+    const uint64_t declared = request().content_length();
+    if (declared == 0) return told("length required", 411);
+    if (declared <= FRAMING) return {};
+    if (const std::string refusal = link.refusal(declared - FRAMING); !refusal.empty()) return told(refusal, 413);
+    if (accounts::quota_would_exceed(link.emitter, declared - FRAMING)) return told("quota", 413);
     return {};
+}
+
+// Counts a stored file, or takes it away again and says why.
+std::string admit_or_remove(const UploadLink& link, const std::string& folder, const ReceivedFile& file) {
+    const auto remove = [&] {
+        try {
+            remove_file(join_path(folder, file.filename));
+        } catch (const OsError& error) {
+            log_warning("upload-link %s: a refused file stays: %s", link.id.substr(0, 12), error);
+        }
+    };
+    try {
+        const std::string refusal = admit_upload(file);
+        if (!refusal.empty()) remove();
+        return refusal;
+    } catch (...) {
+        remove();
+        throw;
+    }
 }
 
 Response receive(const UploadLink& link, const std::string& folder) {
@@ -61,17 +78,13 @@ Response receive(const UploadLink& link, const std::string& folder) {
     if (DANGEROUS_EXTS.contains(lower(split_extension(name).second))) return told("blocked", 400);
     if (!stays_in(folder, name)) return told("invalid", 400);
 
-    const int64_t size = int64_t(part->spool.size);
+    const uint64_t size = part->spool.size;
     if (const std::string refusal = link.refusal(size); !refusal.empty()) return told(refusal, 400);
     const auto stored = store(std::move(part->spool), {.folder = folder, .name = name, .user = link.emitter});
     if (!stored) return told("quota", 400);
-    const std::string refusal = admit_upload(link.id, {stored->name, size, web::client_ip()});
-    if (!refusal.empty()) {
-        remove_file(join_path(folder, stored->name));
-        return told(refusal, 400);
-    }
-    log_info("upload-link %s: %s (%s) from %s", link.id.substr(0, 12), stored->name, human(double(size)),
-             web::client_ip());
+    const ReceivedFile file{link.id, stored->name, int64_t(size), web::client_ip()};
+    if (const std::string refusal = admit_or_remove(link, folder, file); !refusal.empty()) return told(refusal, 400);
+    log_info("upload-link %s: %s (%s) from %s", link.id.substr(0, 12), file.filename, human(double(size)), file.ip);
     return told("ok", 200);
 }
 

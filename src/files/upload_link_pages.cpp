@@ -1,5 +1,7 @@
 #include "files/upload_link_pages.h"
 
+#include <map>
+
 #include "admin/folders.h"
 #include "core/constants.h"
 #include "core/show.h"
@@ -37,17 +39,14 @@ std::string shown_folder(const std::string& path) {
     return disp(is_within(path, STORAGE_ROOT) ? path.substr(STORAGE_ROOT.size() + 1) : path);
 }
 
-json_array received(const UploadLink& link) {
-    json_array rows;
-    for (const ReceivedFile& file : upload_link_files_for(link.id))
-        rows.push_back({{"filename", disp(file.filename)},
-                        {"size_disp", human(double(file.size))},
-                        {"ip", file.ip},
-                        {"ts_disp", shown_time(file.ts)}});
-    return rows;
+json_object shown_file(const ReceivedFile& file) {
+    return {{"filename", disp(file.filename)},
+            {"size_disp", human(double(file.size))},
+            {"ip", file.ip},
+            {"ts_disp", shown_time(file.ts)}};
 }
 
-json_object shown_link(const UploadLink& link) {
+json_object shown_link(const UploadLink& link, json_array files) {
     return {{"id", link.id},
             {"name", shown_folder(link.target_dir)},
             {"url", link.secret.empty() ? "" : guest_url("up_page", {{"secret", link.secret}})},
@@ -60,14 +59,16 @@ json_object shown_link(const UploadLink& link) {
             {"max_bytes_disp", link.max_bytes ? human(double(link.max_bytes)) : ""},
             {"used_files", link.used_files},
             {"used_bytes_disp", human(double(link.used_bytes))},
-            {"files", received(link)}};
+            {"files", std::move(files)}};
 }
 
 }  // namespace
 
 Response uploads_page() {
+    std::map<std::string, json_array> files;  // by link
+    for (const ReceivedFile& file : list_received_files(me())) files[file.link_id].push_back(shown_file(file));
     json_array links;
-    for (const UploadLink& link : list_upload_links(me())) links.push_back(shown_link(link));
+    for (const UploadLink& link : list_upload_links(me())) links.push_back(shown_link(link, std::move(files[link.id])));
     return web::page("UPLOADS_PAGE", {{"links", std::move(links)},
                                       {"csrf", web::csrf_token()},
                                       {"folders", admin::dest_folders()},

@@ -80,11 +80,11 @@ std::string UploadLink::status() const {
     return full ? "full" : "active";
 }
 
-std::string UploadLink::refusal(int64_t bytes) const {
+std::string UploadLink::refusal(uint64_t bytes) const {
     if (revoked) return "revoked";
     if (now() >= expires) return "expired";
     if (max_files && used_files >= max_files) return "toomany";
-    if (max_bytes && bytes > max_bytes - used_bytes) return "toobig";
+    if (max_bytes && bytes > uint64_t(std::max<int64_t>(0, max_bytes - used_bytes))) return "toobig";
     return "";
 }
 
@@ -118,25 +118,27 @@ std::vector<UploadLink> list_upload_links(const std::string& emitter) {
     return links;
 }
 
-std::vector<ReceivedFile> upload_link_files_for(const std::string& id) {
+std::vector<ReceivedFile> list_received_files(const std::string& emitter) {
     std::vector<ReceivedFile> files;
     for (const Row& row : db([&](Db& d) {
-             return d.all("SELECT * FROM upload_link_files WHERE link_id = ? ORDER BY ts DESC, id DESC", id);
+             return d.all("SELECT * FROM upload_link_files WHERE link_id IN "
+                          "(SELECT id FROM upload_links WHERE emitter = ?) ORDER BY ts DESC, id DESC", emitter);
          }))
-        files.push_back({row["filename"].text(), row["size"].integer(), row["ip"].text(), row["ts"].real()});
+        files.push_back({row["link_id"].text(), row["filename"].text(), row["size"].integer(), row["ip"].text(),
+                         row["ts"].real()});
     return files;
 }
 
-std::string admit_upload(const std::string& id, const ReceivedFile& file) {
+std::string admit_upload(const ReceivedFile& file) {
     return db([&](Db& d) -> std::string {
         d.run("BEGIN IMMEDIATE");
-        const auto link = first_link(d.one("SELECT * FROM upload_links WHERE id = ?", id));
+        const auto link = first_link(d.one("SELECT * FROM upload_links WHERE id = ?", file.link_id));
         if (!link) return "invalid";  // deleted meanwhile
-        if (const std::string refusal = link->refusal(file.size); !refusal.empty()) return refusal;
-        d.run("INSERT INTO upload_link_files(link_id, filename, size, ip, ts) VALUES(?,?,?,?,?)", id, file.filename,
-              file.size, file.ip, now());
+        if (const std::string refusal = link->refusal(uint64_t(file.size)); !refusal.empty()) return refusal;
+        d.run("INSERT INTO upload_link_files(link_id, filename, size, ip, ts) VALUES(?,?,?,?,?)", link->id,
+              file.filename, file.size, file.ip, now());
         d.run("UPDATE upload_links SET used_bytes = used_bytes + ?, used_files = used_files + 1 WHERE id = ?",
-              file.size, id);
+              file.size, link->id);
         return "";
     });
 }

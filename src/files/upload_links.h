@@ -26,10 +26,10 @@ struct UploadLink {
 
     std::string status() const;  // "active", "revoked", "expired" or "full"
     // Why one more file of that size is refused: "revoked", "expired", "toomany", "toobig"; or "".
-    std::string refusal(int64_t bytes) const;
+    std::string refusal(uint64_t bytes) const;
 };
 struct ReceivedFile {
-    std::string filename;
+    std::string link_id, filename;
     int64_t size = 0;
     std::string ip;
     double ts = 0;
@@ -44,11 +44,11 @@ std::string new_upload_link(const NewUploadLink& link);  // returns its secret
 std::optional<UploadLink> upload_link_by_secret(const std::string& secret);
 std::optional<UploadLink> upload_link_by_id(const std::string& id, const std::string& emitter);
 std::vector<UploadLink> list_upload_links(const std::string& emitter);  // newest first
-std::vector<ReceivedFile> upload_link_files_for(const std::string& id);  // newest first
+std::vector<ReceivedFile> list_received_files(const std::string& emitter);  // of all links, newest first
 
 // Counts a file that has been stored, if the link still takes it: one step, so that files arriving
 // together can't pass a limit. Returns the refusal, or "".
-std::string admit_upload(const std::string& id, const ReceivedFile& file);
+std::string admit_upload(const ReceivedFile& file);
 
 void set_upload_link_password(const std::string& emitter, const std::string& id, const std::string& password);
 void revoke_upload_link(const std::string& emitter, const std::string& id);

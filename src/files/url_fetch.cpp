@@ -55,11 +55,12 @@ std::string fetch_into_folder(const std::string& url) {
     if (!is_folder(folder)) throw ValueError("Target folder does not exist.");
 
     Spool spool = new_spool(folder);
-    const std::string name = fetch_file(*address, [&](std::string_view piece) { spool.write(piece); });
+    const std::string name =
+        fetch_file(*address, [&](std::string_view piece) { spool.write(piece); });
     if (is_dangerous(name)) throw ValueError(FORBIDDEN_TYPE);
     if (!stays_in(folder, name)) throw ValueError("Invalid file name.");
-    const auto stored = store(std::move(spool),
-                              {.folder = folder, .name = name, .user = session().text("user")});
+    const auto stored =
+        store(std::move(spool), {.folder = folder, .name = name, .user = session().text("user")});
     if (!stored) throw ValueError(web::t("quota_exceeded"));
     return stored->name;
 }
@@ -75,24 +76,25 @@ std::optional<WebAddress> web_address(const std::string& url) {
 
 std::string fetch_file(const WebAddress& address,
                        const std::function<void(std::string_view)>& write) {
-    int64_t size = 0;  // of the body, declared or seen so far
+    int64_t size = 0;
+    bool too_large = false;
     std::exception_ptr write_error;
     FetchOptions options{.headers = {{"User-Agent", "ZarnStorage"}}, .public_only = true};
     options.on_headers = [&](int status, const Headers& headers) {
-        size = parse_int(headers.get("Content-Length")).value_or(0);
-        if (status / 100 != 2 || size > MEDIA_URL_MAX) return false;
-        size = 0;
-        return true;
+        too_large = parse_int(headers.get("Content-Length")).value_or(0) > MEDIA_URL_MAX;
+        return status / 100 == 2 && !too_large;
     };
     options.on_body = [&](std::string_view piece) {
         size += int64_t(piece.size());
-        if (size > MEDIA_URL_MAX) return false;
+        too_large = size > MEDIA_URL_MAX;
+        if (too_large) return false;
         try {
             write(piece);
+            return true;
         } catch (...) {
             write_error = std::current_exception();
+            return false;
         }
-        return !write_error;
     };
 
     FetchResult answer;
@@ -105,7 +107,7 @@ std::string fetch_file(const WebAddress& address,
     if (answer.status / 100 != 2)
         throw ValueError(
             format("Could not fetch: HTTP Error %d: %s", answer.status, answer.reason));
-    if (size > MEDIA_URL_MAX) throw ValueError("File is too large (max 300 MB).");
+    if (too_large) throw ValueError("File is too large (max 300 MB).");
     return name_for(address, answer.headers);
 }
 
