@@ -4,14 +4,20 @@
 
 #include "admin/folders.h"
 #include "admin/ftp_accounts.h"
+#include "admin/logs_page.h"
+#include "admin/tenants.h"
 #include "files/browse.h"
 #include "files/deletes.h"
 #include "files/download_links.h"
+#include "files/guest_upload.h"
+#include "files/upload_link_pages.h"
 #include "files/uploads.h"
+#include "files/url_fetch.h"
 #include "media/serve.h"
 #include "media/streaming.h"
 #include "reports/dashboard.h"
 #include "scheduler/switches.h"
+#include "settings/settings_page.h"
 #include "web/csrf.h"
 #include "web/errors.h"
 #include "web/first_steps.h"
@@ -71,22 +77,22 @@ std::vector<Route> routes() {
         {"/move", POST, {login_required}, "move_files", handler(admin::move_files)},
         {"/folders/rename", POST, {login_required}, "rename_folder", handler(admin::rename_folder)},
         {"/folders/move", POST, {login_required}, "move_folder", handler(admin::move_folder)},
-        {"/logs", GET, {login_required}, "logs_page"},
-        {"/logs/purge", POST, {login_required, block_if_stale}, "logs_purge"},
+        {"/logs", GET, {login_required}, "logs_page", handler(admin::logs_page)},
+        {"/logs/purge", POST, {login_required, block_if_stale}, "logs_purge", handler(admin::logs_purge)},
         {"/browse/", GET, {login_required}, "browse", handler(files::browse)},
         {"/browse/<path:subpath>", GET, {login_required}, "browse", handler(files::browse)},
         {"/download/", GET, {login_required}, "download", handler(files::download)},
         {"/download/<path:subpath>", GET, {login_required}, "download", handler(files::download)},
         {"/link", POST, {login_required}, "make_link", handler(files::make_link)},
         {"/dl/<token>", GET, {}, "dl", handler(files::dl)},
-        {"/uplink", POST, {login_required}, "uplink_create"},
-        {"/uplink/revoke", POST, {login_required}, "uplink_revoke"},
-        {"/uplink/setpass", POST, {login_required}, "uplink_setpass"},
-        {"/uplink/delete", POST, {login_required}, "uplink_delete"},
-        {"/uploads", GET, {login_required}, "uploads_page"},
-        {"/up/<secret>", GET, {}, "up_page"},
-        {"/up/<secret>/check", POST, {}, "up_check"},
-        {"/up/<secret>", POST, {}, "up_receive"},
+        {"/uplink", POST, {login_required}, "uplink_create", handler(files::uplink_create)},
+        {"/uplink/revoke", POST, {login_required}, "uplink_revoke", handler(files::uplink_revoke)},
+        {"/uplink/setpass", POST, {login_required}, "uplink_setpass", handler(files::uplink_setpass)},
+        {"/uplink/delete", POST, {login_required}, "uplink_delete", handler(files::uplink_delete)},
+        {"/uploads", GET, {login_required}, "uploads_page", handler(files::uploads_page)},
+        {"/up/<secret>", GET, {}, "up_page", handler(files::up_page)},
+        {"/up/<secret>/check", POST, {}, "up_check", handler(files::up_check)},
+        {"/up/<secret>", POST, {}, "up_receive", handler(files::up_receive)},
         {"/play/<path:subpath>", GET, {login_required}, "play"},
         {"/streaming", GET, {login_required, streaming_gate}, "streaming"},
         {"/streaming/add", POST, {login_required, streaming_gate}, "streaming_add"},
@@ -121,7 +127,7 @@ std::vector<Route> routes() {
         {"/cast/reset", POST, {login_required}, "cast_reset"},
         {"/cast/log", GET, {login_required}, "cast_log"},
         {"/upload", POST, {login_required}, "upload", handler(files::upload)},
-        {"/upload_url", POST, {login_required}, "upload_url"},
+        {"/upload_url", POST, {login_required}, "upload_url", handler(files::upload_url)},
         {"/help", GET, {login_required}, "help_page"},
         {"/help.pdf", GET, {login_required}, "help_pdf"},
         {"/vault", GET, {login_required}, "vault_page"},
@@ -141,14 +147,14 @@ std::vector<Route> routes() {
         {"/disks/rescan", POST, {login_required, block_if_stale}, "disks_rescan"},
         {"/disks/add", POST, {login_required, block_if_stale}, "disks_add"},
         {"/disks/remove", POST, {login_required, block_if_stale}, "disks_remove"},
-        {"/settings", GET | POST, {login_required, block_if_stale}, "settings"},
-        {"/tenants", GET, {admin_required}, "tenants"},
-        {"/tenants/add", POST, {admin_required, block_if_stale}, "tenant_add"},
-        {"/tenants/edit/<name>", GET | POST, {admin_required, block_if_stale}, "tenant_edit"},
-        {"/ftp/enable", POST, {login_required}, "ftp_enable"},
-        {"/tenants/reset", POST, {admin_required, block_if_stale}, "tenant_reset"},
-        {"/tenants/sendlink", POST, {admin_required, block_if_stale}, "tenant_sendlink"},
-        {"/tenants/delete", POST, {admin_required, block_if_stale}, "tenant_delete"},
+        {"/settings", GET | POST, {login_required, block_if_stale}, "settings", handler(settings::settings)},
+        {"/tenants", GET, {admin_required}, "tenants", handler(admin::tenants)},
+        {"/tenants/add", POST, {admin_required, block_if_stale}, "tenant_add", handler(admin::tenant_add)},
+        {"/tenants/edit/<name>", GET | POST, {admin_required, block_if_stale}, "tenant_edit", handler(admin::tenant_edit)},
+        {"/ftp/enable", POST, {login_required}, "ftp_enable", handler(admin::ftp_enable)},
+        {"/tenants/reset", POST, {admin_required, block_if_stale}, "tenant_reset", handler(admin::tenant_reset)},
+        {"/tenants/sendlink", POST, {admin_required, block_if_stale}, "tenant_sendlink", handler(admin::tenant_sendlink)},
+        {"/tenants/delete", POST, {admin_required, block_if_stale}, "tenant_delete", handler(admin::tenant_delete)},
         {"/forgot", GET | POST, {}, "forgot", handler(web::forgot)},
         {"/reset/<token>", GET | POST, {}, "reset_web", handler(web::reset_web)},
         {"/manifest.webmanifest", GET, {}, "manifest", handler(web::manifest)},

@@ -35,7 +35,8 @@ std::string confined(const std::string& relative_path) {
 
 // Why a folder has to stay, in words for its user; "" when it may go.
 std::string refusal(const std::string& folder) {
-    const std::string reason = admin::folder_move_block(folder);
+    const accounts::Owners owners;
+    const std::string reason = admin::folder_move_block(owners, folder);
     if (reason.empty()) return "";
     if (reason == "datastore")
         return "This is a datastore (a mounted disk). Detach it from the Storage page instead — "
@@ -47,7 +48,7 @@ std::string refusal(const std::string& folder) {
         return "This is an FTP account's main folder. Delete the FTP account instead (that option "
                "can also remove the folder).";
     if (reason == "nested") {
-        auto names = accounts::Owners().accounts_under(folder);
+        auto names = owners.accounts_under(folder);
         names.resize(std::min<size_t>(names.size(), 6));
         return format(
             "This folder holds the home of FTP account(s): %s. Delete or move those "
@@ -58,13 +59,13 @@ std::string refusal(const std::string& folder) {
 }
 
 // One entry of a selection. False when it is still there, or never was.
-bool remove_entry(const std::string& token) {
+bool remove_entry(const accounts::Owners& owners, const std::string& token) {
     try {
         const std::string path = web::safe_subpath(detok(token));
         const auto status = lstat_of(path);
         if (!status) return false;
         if (S_ISDIR(status->st_mode))
-            return admin::folder_move_block(path).empty() && remove_tree(path);
+            return admin::folder_move_block(owners, path).empty() && remove_tree(path);
         return S_ISREG(status->st_mode) && remove_file(path);
     } catch (const ValueError&) {
         return false;
@@ -104,10 +105,11 @@ Response del_folder() {
 Response del_selected() {
     const std::string back = browse_href(form_path("base"));
     const auto tokens = request().form().all("srcs");
-    const size_t count = std::min<size_t>(tokens.size(), DELETE_SELECTED_MAX);
-    const int64_t gone =
-        std::count_if(tokens.begin(), tokens.begin() + int64_t(count), remove_entry);
-    const int64_t failed = int64_t(count) - gone;
+    const int64_t count = std::min<int64_t>(int64_t(tokens.size()), DELETE_SELECTED_MAX);
+    const accounts::Owners owners;
+    const int64_t gone = std::count_if(tokens.begin(), tokens.begin() + count,
+                                       [&](auto& token) { return remove_entry(owners, token); });
+    const int64_t failed = count - gone;
     log_info("delete-selected user=%s deleted=%d failed=%d", session().text("user"), gone, failed);
 
     std::string text = gone ? format("%d item(s) deleted.", gone) : "No items were deleted.";

@@ -3,6 +3,7 @@
 #include "accounts/groups.h"
 #include "accounts/owners.h"
 #include "accounts/quota.h"
+#include "web/paths.h"
 
 namespace zarn::files {
 
@@ -19,7 +20,13 @@ std::optional<Stored> store(Spool spool, const Place& place) {
 }
 
 bool stays_in(const std::string& folder, const std::string& name) {
-    return parent_path(real_path(join_path(folder, name))) == real_path(folder);
+    const std::string path = real_path(join_path(folder, name));
+    try {
+        web::refuse_private_area(path);
+    } catch (const ValueError&) {
+        return false;
+    }
+    return parent_path(path) == real_path(folder);
 }
 
 }  // namespace zarn::files

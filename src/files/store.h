@@ -25,7 +25,8 @@ struct Stored {
 // Nothing when the user's quota has no room for it. OsError when it can't be written.
 std::optional<Stored> store(Spool spool, const Place& place);
 
-// False for a name that is a link to somewhere else: what is received must not be named after it.
+// False for a name that leads elsewhere, being a link, or into a private area such as a vault: what
+// is received must not be named so. `folder` need not exist yet.
 bool stays_in(const std::string& folder, const std::string& name);
 
 }  // namespace zarn::files

@@ -2,11 +2,67 @@
 
 #include <algorithm>
 
+#include "accounts/passwords.h"
 #include "core/constants.h"
+#include "core/db.h"
 #include "core/settings.h"
 #include "files/hours.h"
+#include "platform/clock.h"
+#include "platform/crypto.h"
+#include "platform/text.h"
 
 namespace zarn::files {
+namespace {
+
+std::string uplink_id(const std::string& secret) { return hex(sha256(secret)); }
+
+UploadLink link_of(const Row& row) {
+    return {.id = row["id"].text(),
+            .secret = row["secret"].text(),
+            .emitter = row["emitter"].text(),
+            .target_dir = row["target_dir"].text(),
+            .label = row["label"].text(),
+            .created = row["created"].real(),
+            .expires = row["expires"].real(),
+            .max_bytes = row["max_bytes"].integer(),
+            .max_files = row["max_files"].integer(),
+            .used_bytes = row["used_bytes"].integer(),
+            .used_files = row["used_files"].integer(),
+            .revoked = row["revoked"].integer() != 0,
+            .pw_hash = row["pw_hash"].text()};
+}
+
+std::optional<UploadLink> first_link(const std::optional<Row>& row) {
+    if (!row) return {};
+    return link_of(*row);
+}
+
+double lifetime(const std::string& hours) {
+    const double asked = parse_real(hours).value_or(UPLOAD_HOURS_DEFAULT);
+    // Whatever is no number at all lives as long as a link may.
+    return asked < UPLOAD_LINK_MAX_HOURS ? std::max(1.0, asked) : UPLOAD_LINK_MAX_HOURS;
+}
+
+std::string hash_of(const std::string& password) {
+    const std::string clean = trim(password);
+    return clean.empty() ? "" : accounts::generate_password_hash(clean);
+}
+
+std::optional<std::string> or_null(const std::string& text) {
+    if (text.empty()) return {};
+    return text;
+}
+std::optional<int64_t> or_null(int64_t limit) {
+    if (limit <= 0) return {};
+    return limit;
+}
+
+void delete_link(Db& d, const std::string& id) {
+    d.run("DELETE FROM upload_link_files WHERE link_id = ?", id);
+    d.run("DELETE FROM upload_links WHERE id = ?", id);
+}
+
+}  // namespace
 
 bool upload_links_enabled() {
     return CONFIG.on("upload_links_enabled");
@@ -15,6 +71,105 @@ bool upload_links_enabled() {
 json upload_link_hours_default() {
     const double hours = hours_setting("upload_link_hours", UPLOAD_HOURS_DEFAULT);
     return shown_hours(std::clamp<double>(hours, 1, UPLOAD_LINK_MAX_HOURS));
+}
+
+std::string UploadLink::status() const {
+    if (revoked) return "revoked";
+    if (now() >= expires) return "expired";
+    const bool full = (max_files && used_files >= max_files) || (max_bytes && used_bytes >= max_bytes);
+    return full ? "full" : "active";
+}
+
+std::string UploadLink::refusal(uint64_t bytes) const {
+    if (revoked) return "revoked";
+    if (now() >= expires) return "expired";
+    if (max_files && used_files >= max_files) return "toomany";
+    if (max_bytes && bytes > uint64_t(std::max<int64_t>(0, max_bytes - used_bytes))) return "toobig";
+    return "";
+}
+
+std::string new_upload_link(const NewUploadLink& link) {
+    const std::string secret = random_token(24), hash = hash_of(link.password);
+    const double created = now();
+    db([&](Db& d) {
+        d.run("INSERT INTO upload_links(id, secret, emitter, target_dir, label, created, expires, max_bytes, "
+              "max_files, used_bytes, used_files, revoked, pw_hash) VALUES(?,?,?,?,?,?,?,?,?,0,0,0,?)",
+              uplink_id(secret), secret, link.emitter, link.target_dir, or_null(link.label), created,
+              created + lifetime(link.hours) * 3600, or_null(link.max_bytes), or_null(link.max_files), or_null(hash));
+    });
+    return secret;
+}
+
+std::optional<UploadLink> upload_link_by_secret(const std::string& secret) {
+    return first_link(db([&](Db& d) { return d.one("SELECT * FROM upload_links WHERE id = ?", uplink_id(secret)); }));
+}
+
+std::optional<UploadLink> upload_link_by_id(const std::string& id, const std::string& emitter) {
+    return first_link(
+        db([&](Db& d) { return d.one("SELECT * FROM upload_links WHERE id = ? AND emitter = ?", id, emitter); }));
+}
+
+std::vector<UploadLink> list_upload_links(const std::string& emitter) {
+    std::vector<UploadLink> links;
+    for (const Row& row : db([&](Db& d) {
+             return d.all("SELECT * FROM upload_links WHERE emitter = ? ORDER BY created DESC", emitter);
+         }))
+        links.push_back(link_of(row));
+    return links;
+}
+
+std::vector<ReceivedFile> list_received_files(const std::string& emitter) {
+    std::vector<ReceivedFile> files;
+    for (const Row& row : db([&](Db& d) {
+             return d.all("SELECT * FROM upload_link_files WHERE link_id IN "
+                          "(SELECT id FROM upload_links WHERE emitter = ?) ORDER BY ts DESC, id DESC", emitter);
+         }))
+        files.push_back({row["link_id"].text(), row["filename"].text(), row["size"].integer(), row["ip"].text(),
+                         row["ts"].real()});
+    return files;
+}
+
+std::string admit_upload(const ReceivedFile& file) {
+    return db([&](Db& d) -> std::string {
+        d.run("BEGIN IMMEDIATE");
+        const auto link = first_link(d.one("SELECT * FROM upload_links WHERE id = ?", file.link_id));
+        if (!link) return "invalid";  // deleted meanwhile
+        if (const std::string refusal = link->refusal(uint64_t(file.size)); !refusal.empty()) return refusal;
+        d.run("INSERT INTO upload_link_files(link_id, filename, size, ip, ts) VALUES(?,?,?,?,?)", link->id,
+              file.filename, file.size, file.ip, now());
+        d.run("UPDATE upload_links SET used_bytes = used_bytes + ?, used_files = used_files + 1 WHERE id = ?",
+              file.size, link->id);
+        return "";
+    });
+}
+
+void set_upload_link_password(const std::string& emitter, const std::string& id, const std::string& password) {
+    const std::string hash = hash_of(password);
+    db([&](Db& d) {
+        d.run("UPDATE upload_links SET pw_hash = ? WHERE id = ? AND emitter = ?", or_null(hash), id, emitter);
+    });
+}
+
+void revoke_upload_link(const std::string& emitter, const std::string& id) {
+    db([&](Db& d) { d.run("UPDATE upload_links SET revoked = 1 WHERE id = ? AND emitter = ?", id, emitter); });
+}
+
+int delete_upload_links(const std::string& emitter, const std::vector<std::string>& ids) {
+    return db([&](Db& d) {
+        int deleted = 0;
+        for (const std::string& id : ids) {
+            if (!d.one("SELECT 1 FROM upload_links WHERE id = ? AND emitter = ?", id, emitter)) continue;
+            delete_link(d, id);
+            deleted++;
+        }
+        return deleted;
+    });
+}
+
+int delete_all_upload_links(const std::string& emitter) {
+    std::vector<std::string> ids;
+    for (const UploadLink& link : list_upload_links(emitter)) ids.push_back(link.id);
+    return delete_upload_links(emitter, ids);
 }
 
 }  // namespace zarn::files

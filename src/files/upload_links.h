@@ -1,5 +1,13 @@
-// Upload links: guests who know one can leave files in one folder.
+// Upload links: guests who know one can leave files in one folder, for a time and within limits.
+//
+// A link's secret is the last part of its address; its id is the secret's SHA-256. Counters only grow,
+// and a link that has stopped accepting files never starts again.
 #pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
 
 #include "platform/json.h"
 
@@ -7,5 +15,44 @@ namespace zarn::files {
 
 bool upload_links_enabled();
 json upload_link_hours_default();  // how long a new one lives unless its maker says otherwise
+
+struct UploadLink {
+    std::string id, secret, emitter, target_dir, label;
+    double created = 0, expires = 0;
+    int64_t max_bytes = 0, max_files = 0;  // 0: unlimited
+    int64_t used_bytes = 0, used_files = 0;
+    bool revoked = false;
+    std::string pw_hash;  // "" for an open link
+
+    std::string status() const;  // "active", "revoked", "expired" or "full"
+    // Why one more file of that size is refused: "revoked", "expired", "toomany", "toobig"; or "".
+    std::string refusal(uint64_t bytes) const;
+};
+struct ReceivedFile {
+    std::string link_id, filename;
+    int64_t size = 0;
+    std::string ip;
+    double ts = 0;
+};
+
+struct NewUploadLink {
+    std::string emitter, target_dir, hours, label, password;
+    int64_t max_bytes = 0, max_files = 0;
+};
+std::string new_upload_link(const NewUploadLink& link);  // returns its secret
+
+std::optional<UploadLink> upload_link_by_secret(const std::string& secret);
+std::optional<UploadLink> upload_link_by_id(const std::string& id, const std::string& emitter);
+std::vector<UploadLink> list_upload_links(const std::string& emitter);  // newest first
+std::vector<ReceivedFile> list_received_files(const std::string& emitter);  // of all links, newest first
+
+// Counts a file that has been stored, if the link still takes it: one step, so that files arriving
+// together can't pass a limit. Returns the refusal, or "".
+std::string admit_upload(const ReceivedFile& file);
+
+void set_upload_link_password(const std::string& emitter, const std::string& id, const std::string& password);
+void revoke_upload_link(const std::string& emitter, const std::string& id);
+int delete_upload_links(const std::string& emitter, const std::vector<std::string>& ids);
+int delete_all_upload_links(const std::string& emitter);
 
 }  // namespace zarn::files

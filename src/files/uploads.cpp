@@ -22,8 +22,7 @@ struct Outcome {
     bool warning = false;
 };
 
-// Where a file goes. In the query it can be judged before the body, which may be gigabytes, is
-// read.
+// Where a file goes. In the query this can be judged before gigabytes of body are read.
 struct Target {
     bool in_query = request().query.has("base");
     std::string base, relative_path;
@@ -42,11 +41,11 @@ struct Target {
 };
 
 Response answer(const Target& target, const Outcome& outcome) {
-    if (target.wants_json)
-        return json_response({{"ok", outcome.ok}, {"msg", outcome.text}}, outcome.status
-                                                                              ? outcome.status
-                                                                          : outcome.ok ? 200
-                                                                                       : 400);
+    if (target.wants_json) {
+        const int usual = outcome.ok ? 200 : 400;
+        return json_response({{"ok", outcome.ok}, {"msg", outcome.text}},
+                             outcome.status ? outcome.status : usual);
+    }
     flash(replace_all(outcome.text, "&mdash;", "—"), outcome.ok && !outcome.warning ? "ok" : "err");
     return redirect(browse_href(target.base));
 }
@@ -70,8 +69,7 @@ Outcome told(const Stored& stored) {
                          stored.account)};
 }
 
-// "photos/2024/a b.jpg", as a browser names a file of a dropped folder, in parts. What climbs is
-// left out.
+// The way of a file inside a dropped folder, "photos/2024/a.jpg". What climbs is left out.
 std::vector<std::string> parts_of(const std::string& relative_path) {
     std::vector<std::string> parts = split(replace_all(relative_path, "\\", "/"), "/");
     std::erase_if(parts,
@@ -120,12 +118,12 @@ Outcome receive(const Target& target) {
     const std::string folder = real_path(join_path(base, join(folders, "/")));
     if (!is_within(folder, base)) fail(400);
     if (name.empty()) return {false, "Invalid file name."};
+    if (!stays_in(folder, name)) fail(400);
     try {
         make_owned_folders(base, folders);
     } catch (const OsError& error) {
         return {false, format("Could not create folder: %s", error)};
     }
-    if (!stays_in(folder, name)) fail(400);
 
     const auto stored = store(
         std::move(part->spool),

@@ -177,6 +177,7 @@ class Exchange {
             size_t blank = line.find(' ');
             result_.status =
                 int(parse_int(line.substr(std::min(blank, line.size()), 4)).value_or(0));
+            result_.reason = trim(line.substr(std::min(blank + 4, line.size())));
             result_.headers = {};
             in_head_ = true;
         } else if (in_head_ && line.empty()) {
@@ -239,6 +240,13 @@ void adapt(FetchOptions& options, int status, bool same_origin) {
 }
 
 }  // namespace
+
+std::optional<UrlParts> parse_url(const std::string& text) try {
+    const Url url(text);
+    return UrlParts{url.part(CURLUPART_SCHEME), lower(url.host()), url.part(CURLUPART_PATH)};
+} catch (const ValueError&) {
+    return {};
+}
 
 bool is_inner_address(const std::string& address) {
     auto bytes = address_bytes(address);

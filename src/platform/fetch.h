@@ -31,6 +31,7 @@ struct FetchOptions {
 
 struct FetchResult {
     int status = 0;
+    std::string reason;  // "Not Found", as the server words it
     Headers headers;
     std::string body;
     std::string url;  // after redirects
@@ -44,6 +45,13 @@ struct BlockedAddress : ValueError {
 // is a ValueError with the reason; a time-out a TimeoutError; an address that `public_only` refuses
 // a BlockedAddress.
 FetchResult fetch(const std::string& url, const FetchOptions& options = {});
+
+struct UrlParts {
+    std::string scheme;  // lower case, as the host
+    std::string host;    // without brackets
+    std::string path;    // percent-encoded
+};
+std::optional<UrlParts> parse_url(const std::string& url);  // nothing for what is no absolute URL
 
 // Loopback, private, link-local, shared, reserved, multicast, unspecified, or no address at all. An
 // IPv4-mapped IPv6 address counts as its IPv4 form.

@@ -19,4 +19,7 @@ struct JobPaths {
 std::vector<JobPaths> job_paths();  // of every job, by name
 void set_job_paths(const JobPaths& job);
 
+// Removes all jobs of a user who goes, with their runs and work folders; returns how many.
+int delete_jobs_of(const std::string& owner);
+
 }  // namespace zarn::scheduler

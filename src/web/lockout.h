@@ -1,17 +1,43 @@
-// Counts failures by key and locks a key that fails too often: 8 within 300 seconds lock it for 300.
-// A key is a purpose and an address or name, "ip:10.0.0.5". In memory only.
+// Counts failures by key and locks a key that fails too often. In memory only.
 #pragma once
 
+#include <mutex>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 namespace zarn::web {
 
-int login_locked_for(const std::string& key);  // seconds; 0 when it isn't locked
+class FailureTable {
+  public:
+    // So many failures within `window` seconds lock a key for `lockout` seconds.
+    FailureTable(int tries, int window, int lockout)
+        : tries_(tries), window_(window), lockout_(lockout) {}
+    int locked_for(const std::string& key);  // seconds; 0 when it isn't locked
+    void record_fail(const std::string& key);
+    void record_ok(const std::string& key);  // forgets the key
+    // Asks and counts in one step: the longest wait of these keys, or 0 and all of them are counted.
+    int admit(const std::vector<std::string>& keys);
+
+  private:
+    struct Record {
+        int count = 0;
+        double window_start = 0;
+        double locked_until = 0;
+    };
+    int seconds_locked(const std::string& key, double time) const;
+    void count_failure(const std::string& key, double time);
+
+    const int tries_, window_, lockout_;
+    std::mutex lock_;
+    std::unordered_map<std::string, Record> records_;
+};
+
+// The table of sign-ins and the like: 8 failures within 300 seconds lock for 300. A key is a purpose
+// and an address or name, "ip:10.0.0.5".
+int login_locked_for(const std::string& key);
 void login_record_fail(const std::string& key);
 void login_record_ok(const std::string& key);
-
-// Asks and counts in one step: the longest wait of these keys, or 0 and all of them are counted.
 int login_admit(const std::vector<std::string>& keys);
 
 // Holds a key's attempts apart: between asking, checking and counting no other attempt with the same

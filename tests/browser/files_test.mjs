@@ -101,13 +101,61 @@ panelTest("files are looked at, selected and deleted under any name", settings, 
   await page.waitForSelector(".flash.ok");
   assert.deepEqual(readdirSync(home).sort(), ["Folder", "film.mp4"]);
 
-  let question = "";
-  page.once("dialog", (dialog) => {
-    question = dialog.message();
-    dialog.accept();
-  });
-  await row("Folder").locator(".a-del").click();
+  await row("film.mp4").locator(".selchk").check();
+  await page.click("#movepicked");
+  assert.deepEqual(await page.locator("#movebox .dests").innerText(), "Folder");
+  await page.click("#movebox label");
+  await panel.picture(page, "files-move");
+  await page.click("#movebox form button:not([type])");
   await page.waitForSelector(".flash.ok");
-  assert.equal(question, "Delete folder 'Folder' and everything inside it? This cannot be undone.");
-  assert.equal(existsSync(join(home, "Folder")), false);
+  assert.deepEqual(readdirSync(join(home, "Folder")).sort(), ["film.mp4", "inner.txt"]);
+
+  const questions = [];
+  page.on("dialog", (dialog) => {
+    questions.push(dialog.message());
+    dialog.accept(dialog.type() === "prompt" ? " New name " : undefined);
+  });
+  await row("Folder").locator(".a-rename").click();
+  await row("New name").locator(".a-del").click();
+  await page.waitForSelector(".none");
+  assert.deepEqual(questions, ["New name for this folder:",
+                               "Delete folder 'New name' and everything inside it? This cannot be undone."]);
+  assert.equal(existsSync(join(home, "New name")), false);
+});
+
+panelTest("pasted pictures get names of their own, and dropped addresses are fetched", settings, async (panel) => {
+  mkdirSync(join(panel.storage, "alice"));
+  const page = await panel.open("/browse/", { user: "alice" });
+  const sent = [];
+  await page.route(/\/upload(_url)?(\?|$)/, async (route) => {
+    const body = route.request().postDataBuffer().toString();
+    sent.push(/filename="(.*?)"/.exec(body)?.[1] ?? /name="url"\s+(\S+)/.exec(body)[1]);
+    await route.fulfill({ status: 400, json: { ok: false, msg: "refused", error: "refused" } });
+  });
+
+  await page.evaluate(() => {
+    const clipboardData = new DataTransfer();
+    for (const [name, type] of [["image.png", "image/png"], ["photo.jpeg", "image/jpeg"], ["drawing", "image/svg+xml"]])
+      clipboardData.items.add(new File(["x"], name, { type }));
+    document.body.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true }));
+  });
+  await page.locator(".up.bad").nth(2).waitFor();
+  assert.match(sent.splice(0).join(" "), /^pasted_\d+_\d{1,4}\.png photo\.jpeg pasted_\d+_\d{1,4}_2\.svg$/);
+
+  const drops = [
+    { "text/uri-list": "# from a page\r\nhttps://a.example/x.png?size=1" },
+    { "text/plain": " HTTP://b.example/ " },
+    { "text/plain": "a picture", "text/html": `<p><img src="https://c.example/z.jpg"></p>` },
+    { "text/plain": "no address" },
+  ];
+  await page.evaluate((drops) => {
+    for (const drop of drops) {
+      const dataTransfer = new DataTransfer();
+      for (const [type, text] of Object.entries(drop)) dataTransfer.setData(type, text);
+      document.getElementById("drop").dispatchEvent(new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true }));
+    }
+  }, drops);
+  await page.locator(".up.bad", { hasText: "refused" }).nth(2).waitFor();
+  assert.deepEqual(sent.sort(), ["HTTP://b.example/", "https://a.example/x.png?size=1", "https://c.example/z.jpg"]);
+  panel.complaints.length = 0;  // the browser names the refused requests
 });

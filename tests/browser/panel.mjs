@@ -10,7 +10,7 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { randomBytes, scryptSync } from "node:crypto";
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -57,6 +57,7 @@ export function panelTest(name, settings, body) {
 async function startPanel(settings) {
   const root = mkdtempSync(join(tmpdir(), "zarn-browser-"));
   const [data, storage, output] = ["data", "storage", "output"].map((name) => join(root, name));
+  for (const folder of [tmpdir(), root]) chmodSync(folder, 0o755);  // accounts reach their homes through them
   mkdirSync(data);
   mkdirSync(storage);
   writeFileSync(join(data, "config.json"), JSON.stringify({

@@ -69,6 +69,8 @@ TEST_F(Uploads, AreRefusedWithAReason) {
         {"alice/in", "file/a.txt", "x", "Could not create folder: [Errno 17] File exists"},
         {"alice/in", "out/a.txt", "x", ""},
         {"alice/in", "", "passwd", ""},
+        {"", "alice.vault/a.txt", "x", ""},
+        {"", "", "alice.vault", ""},
     };
     for (const auto& c : cases) {
         const Reply reply = upload(c.base, c.relpath, c.name);
@@ -78,6 +80,7 @@ TEST_F(Uploads, AreRefusedWithAReason) {
     EXPECT_EQ(admin.upload("/upload?xhr=1&base=", {}).body,
               "{\"ok\": false, \"msg\": \"No file selected.\"}");
     EXPECT_FALSE(exists(at("alice/in/photos")));
+    EXPECT_FALSE(exists(at("alice.vault")));
 }
 
 TEST_F(Uploads, TwentyOfOneNameAreTwentyFiles) {

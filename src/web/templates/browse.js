@@ -1,40 +1,5 @@
 // The file browser's table, its selection and its dialogs.
-const $ = (selector) => document.querySelector(selector);
 const rows = $("#files tbody");
-
-// --- Dialogs: [data-close] closes the one it is in, [data-backdrop] closes by a click beside its box ---
-
-const openBox = (box) => box.classList.add("show");
-const closeBox = (box) => {
-  box.classList.remove("show");
-  box.dispatchEvent(new Event("close"));
-};
-document.addEventListener("click", (event) => {
-  const box = event.target.closest(".vmodal,.fvmodal,.mvmodal");
-  if (box && (event.target.closest("[data-close]") || (event.target === box && "backdrop" in box.dataset))) closeBox(box);
-});
-document.addEventListener("keydown", (event) => {
-  if (event.key === "Escape") document.querySelectorAll(".fvmodal.show").forEach(closeBox);
-});
-
-// A link in a field, with a button that copies it and a line below that says so for a moment.
-const copyFrom = async (button) => {
-  const box = button.closest(".card"), field = box.querySelector("input[readonly]"), note = box.querySelector(".note");
-  field.select();
-  try {
-    await navigator.clipboard.writeText(field.value);
-  } catch {
-    document.execCommand("copy");
-  }
-  if (note.textContent === button.dataset.copy) return;
-  const before = note.textContent;
-  note.textContent = button.dataset.copy;
-  setTimeout(() => { note.textContent = before; }, 1500);
-};
-document.addEventListener("click", (event) => {
-  if (event.target.matches("input[readonly]")) event.target.select();
-  if (event.target.dataset.copy) copyFrom(event.target);
-});
 
 // --- Selection ---
 
@@ -127,7 +92,7 @@ const actions = {
     }
     openBox(box);
   },
-  uplink: ({ path, name }) => openUplink(path, name),
+  uplink: ({ path, name }) => openUplink(path, name),  // of uplink_dialog.js
   play: ({ link }) => link.click(),
   link: ({ path, button }) => makeLink(button, path),
   del: ({ path, name, folder }) => {
@@ -154,6 +119,11 @@ document.addEventListener("click", (event) => {
   actions[button.className.slice(2)]({
     button, link, path: row.dataset.tok, name: link.title, folder: link.className === "dir",
   });
+});
+
+// Where their text has no room, buttons say it in a hint.
+rows.addEventListener("pointerover", ({ target }) => {
+  if (target.matches("[class^=a-]:not([title])")) target.title = target.textContent;
 });
 
 $("#uplinkhere")?.addEventListener("click", ({ currentTarget: { dataset } }) => openUplink(dataset.tok, dataset.name));

@@ -10,6 +10,7 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {} }) => {
   const $ = (id) => document.getElementById(id);
   const zone = $("drop"), progress = $("progress");
   let batch = null;  // {items, at, stored, failed}: what is being uploaded
+  let fetching = 0;  // addresses on their way
   let reload = 0;
 
   const reloadSoon = () => { reload = setTimeout(() => location.reload(), RELOAD_MS); };
@@ -18,8 +19,15 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {} }) => {
 
   const showProgress = () => {
     clearTimeout(reload);
-    if (!batch) progress.replaceChildren(document.createElement("div"));
+    if (!batch && !fetching) progress.replaceChildren(document.createElement("div"));
     progress.hidden = false;
+  };
+
+  // Rows stand in groups, so that the browser passes over thousands of them at once.
+  const groupWithRoom = () => {
+    const list = progress.lastChild;
+    if (!list.lastChild || list.lastChild.childElementCount === 100) list.append(document.createElement("div"));
+    return list.lastChild;
   };
 
   const addRow = (name) => {
@@ -28,7 +36,7 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {} }) => {
     row.innerHTML = `<span class="dzname"></span><span class="bar"><i style="width:0"></i></span>
       <span class="dzpct">0%</span>`;
     row.firstChild.textContent = row.firstChild.title = name;
-    progress.lastChild.append(row);
+    groupWithRoom().append(row);
     return row;
   };
 
@@ -59,6 +67,7 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {} }) => {
     header.lastChild.textContent = {{ t("cancel_all")|tojson }};
     const items = batch.items;
     header.lastChild.onclick = () => items.forEach(cancel);
+    progress.querySelector("header")?.remove();
     progress.prepend(header);
   };
 
@@ -170,21 +179,19 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {} }) => {
 
   const fetchAddress = async (url) => {
     showProgress();
+    fetching++;
     const row = addRow("🌐 " + (url.split("/").pop().split("?")[0].slice(0, 40) || url));
     row.title = url;
     showShare(row, 35, "…");
     const body = new FormData();
     for (const [name, value] of Object.entries({ ...fields, url })) body.append(name, value);
-    try {
-      const reply = await fetch(addressUrl, { method: "POST", body, keepalive: true });
-      const { ok, error } = await reply.json().catch(() => ({ error: "Server error" }));
-      showShare(row, 100);
-      if (!ok && error) row.firstChild.textContent = error;
-      finish(row, ok, ok ? "✓" : "✗");
-      if (ok && !batch) reloadSoon();
-    } catch {
-      finish(row, false, "✗");
-    }
+    const { ok, error } = await fetch(addressUrl, { method: "POST", body, keepalive: true }).then(
+      (reply) => reply.json().catch(() => ({ error: "Server error" })), () => ({}));
+    fetching--;
+    showShare(row, 100);
+    if (error) row.firstChild.textContent = error;
+    finish(row, ok, ok ? "✓" : "✗");
+    if (ok && !batch && !fetching) reloadSoon();
   };
 
   // The address that was dragged here: of a link, a text, or an image in another page.

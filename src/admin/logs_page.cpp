@@ -1,0 +1,81 @@
+#include "admin/logs_page.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include "core/constants.h"
+#include "core/show.h"
+#include "platform/files.h"
+#include "platform/log.h"
+#include "platform/router.h"
+#include "platform/text.h"
+#include "web/guards.h"
+#include "web/language.h"
+#include "web/pages.h"
+
+namespace zarn::admin {
+namespace {
+
+std::string rotated(int number) { return APP_LOG_FILE + "." + std::to_string(number); }
+
+bool ends_line(uint32_t c) {
+    return (c >= 0x0a && c <= 0x0d) || (c >= 0x1c && c <= 0x1e) || c == 0x85 || c == 0x2028 || c == 0x2029;
+}
+
+std::vector<std::string> lines_of(std::string_view text) {
+    std::vector<std::string> lines;
+    size_t begin = 0;
+    for (size_t at = 0; at < text.size();) {
+        const size_t end = at;
+        const uint32_t c = decode_utf8(text, at);
+        if (!ends_line(c)) continue;
+        lines.emplace_back(text.substr(begin, end - begin));
+        if (c == '\r' && at < text.size() && text[at] == '\n') at++;
+        begin = at;
+    }
+    if (begin < text.size()) lines.emplace_back(text.substr(begin));
+    return lines;
+}
+
+}  // namespace
+
+std::string tail_log(const std::string& path, size_t max_bytes, size_t max_lines) {
+    std::string text;
+    bool cut_off = false;
+    try {
+        const Fd file = open_file(path, O_RDONLY);
+        const off_t size = ::lseek(file.get(), 0, SEEK_END);
+        cut_off = size > off_t(max_bytes);
+        ::lseek(file.get(), cut_off ? size - off_t(max_bytes) : 0, SEEK_SET);
+        text = valid_utf8(read_some(file.get(), 2 * max_bytes));
+    } catch (const OsError&) {
+        return "";
+    }
+    // The cut may have fallen into a line.
+    if (const size_t end = text.find('\n'); cut_off && end != text.npos) text.erase(0, end + 1);
+    auto lines = lines_of(text);
+    if (lines.size() > max_lines) lines.erase(lines.begin(), lines.end() - ptrdiff_t(max_lines));
+    return join(lines, "\n");
+}
+
+Response logs_page() {
+    if (!web::is_admin()) fail(403);
+    const auto status = stat_of(APP_LOG_FILE);
+    int backups = 0;
+    for (int number = 1; number <= 9; number++) backups += exists(rotated(number));
+    return web::page("LOGS", {{"logtext", tail_log(APP_LOG_FILE)},
+                              {"logsize", human(status ? double(status->st_size) : 0)},
+                              {"backups", backups}});
+}
+
+Response logs_purge() {
+    if (!web::is_admin()) fail(403);
+    // Emptied in place: the log is open, and goes on at the new end.
+    Fd(::open(APP_LOG_FILE.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644));
+    for (int number = 1; number <= 9; number++) ::unlink(rotated(number).c_str());
+    log_info("logs purged by %s", session().text("user"));
+    flash(web::t("logs_purged"));
+    return redirect(url_for("logs_page"));
+}
+
+}  // namespace zarn::admin

@@ -1,0 +1,80 @@
+#include "admin/tenant_deletion.h"
+
+#include <algorithm>
+
+#include "accounts/owners.h"
+#include "accounts/users.h"
+#include "core/constants.h"
+#include "core/db.h"
+#include "core/settings.h"
+#include "files/upload_links.h"
+#include "platform/files.h"
+#include "platform/log.h"
+#include "platform/process.h"
+#include "platform/text.h"
+#include "scheduler/jobs.h"
+#include "vault/names.h"
+
+namespace zarn::admin {
+namespace {
+
+void delete_accounts(const std::string& name, TenantDeletion& result) {
+    for (const std::string& account : accounts::Owners().tenant_ftp_accounts(name)) {
+        const RunResult deleted = run({"userdel", account});
+        if (deleted.ok()) {
+            accounts::userlist_remove(account);
+            result.accounts++;
+        } else {
+            result.left.push_back("FTP account " + account + " (" + trim(deleted.err) + ")");
+        }
+    }
+}
+
+void delete_folder(const std::string& path, const char* what, TenantDeletion& result) {
+    if (!remove_tree(path)) result.left.push_back(std::string(what) + " (some files could not be removed)");
+}
+
+void delete_password_manager(const std::string& owner) {
+    db([&](Db& d) {
+        for (const Row& access : d.all("SELECT pwm_user FROM pw_creds WHERE owner = ?", owner)) {
+            d.run("DELETE FROM pw_vaults WHERE username = ?", access[0].text());
+            d.run("DELETE FROM pw_devices WHERE username = ?", access[0].text());
+        }
+        d.run("DELETE FROM pw_creds WHERE owner = ?", owner);
+    });
+}
+
+// A vault folder that stays is hidden only as long as somebody knows whose it was.
+void retire_vault(json_object& settings, const std::string& name) {
+    json_array names;
+    if (const auto old = member(settings, "vaults_retired").if_array()) names = *old;
+    if (std::find(names.begin(), names.end(), json(name)) == names.end()) names.push_back(json(name));
+    std::sort(names.begin(), names.end(), [](const json& a, const json& b) { return text_of(a) < text_of(b); });
+    settings["vaults_retired"] = std::move(names);
+}
+
+}  // namespace
+
+TenantDeletion delete_tenant(const std::string& name, bool purge) {
+    TenantDeletion result;
+    const std::string vault = vault::vault_dir_for(name);
+    if (purge) {
+        delete_accounts(name, result);
+        delete_folder(join_path(STORAGE_ROOT, name), "its folder", result);
+        delete_folder(vault, "its vault", result);
+    }
+    result.jobs = scheduler::delete_jobs_of(name);
+    delete_password_manager(name);
+    files::delete_all_upload_links(name);
+    if (result.jobs) log_info("tenant %r deleted: removed %d scheduler job(s)", name, result.jobs);
+    accounts::drop_reset_tokens(name);
+    CONFIG.update([&](json_object& settings) {
+        if (exists(vault)) retire_vault(settings, name);
+        if (auto users = settings.if_contains("web_users"); users && users->is_object())
+            remove_member(users->get_object(), name);
+    });
+    save_config();
+    return result;
+}
+
+}  // namespace zarn::admin

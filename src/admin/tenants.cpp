@@ -1,0 +1,270 @@
+#include "admin/tenants.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+
+#include "accounts/groups.h"
+#include "accounts/mail.h"
+#include "accounts/passwords.h"
+#include "accounts/quota.h"
+#include "accounts/sizes.h"
+#include "accounts/users.h"
+#include "admin/tenant_deletion.h"
+#include "core/constants.h"
+#include "core/show.h"
+#include "files/paths.h"
+#include "host/datastores.h"
+#include "platform/clock.h"
+#include "platform/log.h"
+#include "platform/router.h"
+#include "vault/names.h"
+#include "web/guards.h"
+#include "web/language.h"
+#include "web/links.h"
+#include "web/pages.h"
+#include "web/validate.h"
+
+namespace zarn::admin {
+namespace {
+
+constexpr const char* BAD_EMAIL = "A valid email is required (used for password recovery).";
+constexpr const char* BAD_QUOTA = "Quota must be a whole number of GB (0 = unlimited).";
+
+std::string field(std::string_view name) { return trim(request().form().get(name)); }
+
+Response back(const std::string& to, const std::string& text, const std::string& category = "err") {
+    flash(text, category);
+    return redirect(to);
+}
+Response to_list(const std::string& text, const std::string& category = "err") {
+    return back(url_for("tenants"), text, category);
+}
+
+bool is_tenant(const std::string& name) { return text_of(accounts::user_value(name, "role")) == "tenant"; }
+
+std::string home_of(const std::string& name) { return join_path(STORAGE_ROOT, name); }
+
+std::optional<int64_t> parse_quota_gb(const std::string& text) {
+    constexpr int64_t MOST = 1'000'000;
+    if (trim(text).empty()) return 0;
+    const auto number = parse_int(text);
+    return number && *number >= 0 && *number <= MOST ? number : std::nullopt;
+}
+
+// --- The list ---
+
+json_array list_tenants() {
+    auto names = accounts::tenant_names();
+    std::sort(names.begin(), names.end());
+    const accounts::Owners owners;
+    std::vector<std::string> folders;
+    for (const auto& name : names) {
+        folders.push_back(home_of(name));
+        folders.push_back(vault::vault_dir_for(name));
+    }
+    const auto sizes = accounts::shown_sizes(folders);
+    json_array rows;
+    for (size_t i = 0; i < names.size(); i++) {
+        const uint64_t used = sizes[2 * i] + sizes[2 * i + 1], quota = accounts::user_quota_bytes(names[i]);
+        rows.push_back({{"name", names[i]},
+                        {"href", files::browse_href(names[i])},
+                        {"email", text_of(accounts::user_value(names[i], "email"))},
+                        {"accounts", owners.tenant_ftp_accounts(names[i]).size()},
+                        {"size", human(double(used))},
+                        {"over", quota != 0 && used > quota},
+                        {"suspended", truthy(accounts::user_value(names[i], "ftp_suspended"))},
+                        {"exists", is_folder(home_of(names[i]))}});
+    }
+    return rows;
+}
+
+// --- Creation ---
+
+struct NewTenant {
+    std::string name = field("username"), password = request().form().get("password"), email = field("email");
+    std::optional<int64_t> quota =
+        parse_quota_gb(request().form().get("quota_gb", std::to_string(DEFAULT_QUOTA_GB)));
+};
+
+// An ordinary folder "bob.vault" would become the vault of a new tenant "bob": hidden, and deleted
+// with it.
+bool takes_a_folder(const std::string& name) {
+    const std::string vault = vault::vault_dir_for(name);
+    return lstat_of(home_of(name)) || (lstat_of(vault) && !vault::is_vault_name(base_name(vault)));
+}
+
+std::optional<std::string> problem_with(const NewTenant& tenant) {
+    if (!web::valid_username(tenant.name))
+        return "Invalid tenant name. Use lowercase letters, digits, _ and - (start with a letter).";
+    if (auto problem = web::password_policy_error(tenant.password)) return problem;
+    if (!web::valid_email(tenant.email)) return BAD_EMAIL;
+    if (RESERVED_ACCOUNTS.contains(tenant.name))
+        return "'" + tenant.name + "' is reserved by the system and cannot be used.";
+    if (accounts::is_web_user(tenant.name)) return "A web user named '" + tenant.name + "' already exists.";
+    if (host::is_datastore_name(tenant.name)) return "That name is reserved for storage datastores.";
+    if (takes_a_folder(tenant.name))
+        return "'" + tenant.name + "' collides with an existing folder or account in /storage. Pick another name.";
+    if (!tenant.quota) return BAD_QUOTA;
+    return {};
+}
+
+// False when somebody else has just taken the name.
+bool store_tenant(const NewTenant& tenant) {
+    const std::string hash = accounts::generate_password_hash(tenant.password);
+    const bool stored = CONFIG.update([&](json_object& settings) {
+        json& users = settings["web_users"];
+        if (!users.is_object()) users = json_object();
+        if (users.get_object().contains(tenant.name)) return false;
+        // Sessions and cookies of an earlier tenant of this name must not open the new one's pages.
+        users.get_object()[tenant.name] = {{"hash", hash},
+                                           {"role", "tenant"},
+                                           {"email", tenant.email},
+                                           {"quota_gb", *tenant.quota},
+                                           {"sess_epoch", int64_t(now())}};
+        return true;
+    });
+    if (stored) save_config();
+    return stored;
+}
+
+std::string welcome(const NewTenant& tenant) {
+    if (!accounts::mail_configured()) return " Mail isn't configured, so no welcome email was sent.";
+    const auto result = accounts::send_mail(
+        tenant.email, "Your ZarnStorage account",
+        accounts::branded_email(
+            "Welcome to ZarnStorage",
+            {"An administrator created a ZarnStorage account for you.", "Username: " + tenant.name,
+             "Password: " + tenant.password,
+             "Please sign in and change your password under Settings. You can also use “Forgot password?” on the "
+             "sign-in page at any time."},
+            accounts::MailButton{"Sign in", web::mail_url("login")}));
+    return result.ok ? " A welcome email was sent." : " (welcome email failed: " + result.detail + ")";
+}
+
+// --- Editing ---
+
+Response edit_page(const std::string& name) {
+    const auto status = accounts::apply_quota_enforcement(name);
+    if (!status) return to_list("Invalid request.");
+    return web::page("TENANT_EDIT",
+                     {{"tn",
+                       {{"name", name},
+                        {"email", text_of(accounts::user_value(name, "email"))},
+                        {"quota_gb", int_of(accounts::user_value(name, "quota_gb"))},
+                        {"suspended", status->suspended},
+                        {"over", status->over},
+                        {"used_h", status->used_h},
+                        {"cap_h", status->cap_h},
+                        {"accounts", accounts::Owners().tenant_ftp_accounts(name).size()}}},
+                      {"mail_on", accounts::mail_configured()}});
+}
+
+accounts::MailBody new_password_mail(const std::string& name, const std::string& password) {
+    return accounts::branded_email(
+        "Your password was reset",
+        {"Hello " + name + ",", "An administrator reset your ZarnStorage password. Your new sign-in details are below.",
+         "Username: " + name, "New password: " + password, "Please sign in and change it under Settings if you like."},
+        accounts::MailButton{"Sign in", web::mail_url("login")});
+}
+
+accounts::MailBody set_password_mail(const std::string& name) {
+    return accounts::branded_email(
+        "Set your password",
+        {"Hello " + name + ",",
+         "An administrator asked us to send you a link to set your ZarnStorage password. Click the button below to "
+         "choose a new password. This link is valid for 1 hour.",
+         "If you didn't expect this, you can ignore this email."},
+        accounts::MailButton{"Set password", web::mail_url("reset_web", {{"token", accounts::make_reset_token(name)}})});
+}
+
+}  // namespace
+
+Response tenants() {
+    return web::page("TENANTS", {{"tenants", list_tenants()}, {"mail_on", accounts::mail_configured()}});
+}
+
+Response tenant_add() {
+    const NewTenant tenant;
+    if (const auto problem = problem_with(tenant)) return to_list(*problem);
+    make_folders(home_of(tenant.name));
+    if (::chmod(home_of(tenant.name).c_str(), 0755) != 0) throw_errno(home_of(tenant.name));
+    accounts::ensure_tenant_group(tenant.name);
+    if (!store_tenant(tenant)) return to_list("A web user named '" + tenant.name + "' already exists.");
+    return to_list("Tenant '" + tenant.name + "' created." + welcome(tenant), "ok");
+}
+
+Response tenant_delete() {
+    const std::string name = field("username");
+    if (!is_tenant(name)) return to_list("Unknown tenant.");
+    const bool purge = request().form().get("purge") == "1";
+    const TenantDeletion result = delete_tenant(name, purge);
+    const std::string jobs = result.jobs ? format(" %d scheduled job(s) removed.", result.jobs) : "";
+    if (!purge)
+        return to_list("Tenant '" + name + "' login removed. Its folder and FTP accounts were kept (now visible to admins "
+                       "at the storage root)." + jobs, "ok");
+    if (result.left.empty())
+        return to_list(format("Tenant '%s' deleted with all data (%d FTP account(s) and its folder removed).%s", name,
+                              result.accounts, jobs), "ok");
+    return to_list("Tenant '" + name + "' login removed, but not all of its data could be deleted. Left: " +
+                   join(result.left, ", ") + "." + jobs);
+}
+
+Response tenant_edit(const std::string& sent_name) {
+    const std::string name = trim(sent_name);
+    if (!is_tenant(name)) return to_list("Invalid request.");
+    if (request().method != "POST") return edit_page(name);
+
+    const std::string here = url_for("tenant_edit", {{"name", name}}), email = field("email");
+    if (!web::valid_email(email)) return back(here, BAD_EMAIL);
+    const auto quota = parse_quota_gb(request().form().get("quota_gb"));
+    if (!quota) return back(here, BAD_QUOTA);
+    accounts::change_user(name, [&](json_object& record) {
+        record["email"] = email;
+        record["quota_gb"] = *quota;
+    });
+    accounts::apply_quota_enforcement(name);
+    return to_list(web::t("email_saved"), "ok");
+}
+
+Response ftp_enable() {
+    const bool admin = web::is_admin();
+    const std::string name = admin ? field("username") : session().text("user");
+    if (!is_tenant(name)) fail(403);
+    const std::string here = admin ? url_for("tenant_edit", {{"name", name}}) : url_for("index");
+    switch (accounts::reenable_ftp(name)) {
+        case accounts::Reenabled::still_over: return back(here, web::t("ftp_still_over"));
+        case accounts::Reenabled::partly:
+            log_error("quota: manual re-enable could not unlock every account for %s", name);
+            return back(here, web::t("ftp_enable_partial"));
+        case accounts::Reenabled::done: break;
+    }
+    log_info("quota: FTP manually enabled tenant=%s by=%s", name, session().text("user"));
+    return back(here, web::t("ftp_enabled_ok"), "ok");
+}
+
+Response tenant_reset() {
+    const std::string name = field("username"), email = text_of(accounts::user_value(name, "email"));
+    if (!is_tenant(name)) return to_list("Invalid request.");
+    if (!accounts::mail_configured())
+        return to_list("Mail isn't configured, so the new password can't be delivered. Set up the mail account in Settings first.");
+    if (email.empty()) return to_list("'" + name + "' has no email on file, so the new password can't be sent.");
+    const std::string password = web::gen_password();
+    const auto sent = accounts::send_mail(email, "Your ZarnStorage password was reset", new_password_mail(name, password));
+    // Only a password that has reached its owner comes into force.
+    if (!sent.ok)
+        return to_list("Reset cancelled — could not send the email (" + sent.detail + "). The password was left unchanged.");
+    accounts::set_web_password(name, password);
+    return to_list("New password generated and emailed to " + email + ".", "ok");
+}
+
+Response tenant_sendlink() {
+    const std::string name = field("username"), email = text_of(accounts::user_value(name, "email"));
+    if (!is_tenant(name)) return to_list("Unknown user.");
+    if (email.empty()) return to_list("'" + name + "' has no email on file.");
+    if (!accounts::mail_configured()) return to_list("Mail isn't configured — set it up in Settings first.");
+    const auto sent = accounts::send_mail(email, "Set your ZarnStorage password", set_password_mail(name));
+    return sent.ok ? to_list("Reset link sent to " + email + ".", "ok") : to_list("Send failed: " + sent.detail);
+}
+
+}  // namespace zarn::admin

@@ -1,0 +1,126 @@
+#include "files/guest_upload.h"
+
+#include "accounts/quota.h"
+#include "core/constants.h"
+#include "core/show.h"
+#include "files/link_passwords.h"
+#include "files/paths.h"
+#include "files/store.h"
+#include "files/upload_links.h"
+#include "platform/log.h"
+#include "platform/router.h"
+#include "scheduler/jobs.h"
+#include "web/globals.h"
+#include "web/login_log.h"
+#include "web/paths.h"
+
+namespace zarn::files {
+namespace {
+
+constexpr uint64_t FRAMING = 65536;  // what a multipart body may add to its file
+
+Response told(const std::string& message, int status) {
+    return json_response({{"ok", message == "ok"}, {"msg", message}}, status);
+}
+
+std::optional<UploadLink> open_link(const std::string& secret) {
+    if (!upload_links_enabled()) return {};
+    return upload_link_by_secret(secret);
+}
+
+// The link's folder; "" when it is gone. A link reaches no further than its maker, whatever has taken
+// the folder's place since.
+std::string target_of(const UploadLink& link) {
+    try {
+        const std::string folder = web::safe_storage_path(link.target_dir, scheduler::owner_jail(link.emitter));
+        return is_folder(folder) ? folder : "";
+    } catch (const ValueError&) {
+        return "";
+    }
+}
+
+// What can be judged before the body, which may be gigabytes, is received.
+std::optional<Response> refuse_early(const UploadLink& link) {
+    if (const std::string refusal = link.refusal(1); !refusal.empty()) return told(refusal, 400);
+    if (auto refusal = refuse_guest(link)) return refusal;
+    const uint64_t declared = request().content_length();
+    if (declared == 0) return told("length required", 411);
+    if (declared <= FRAMING) return {};
+    if (const std::string refusal = link.refusal(declared - FRAMING); !refusal.empty()) return told(refusal, 413);
+    if (accounts::quota_would_exceed(link.emitter, declared - FRAMING)) return told("quota", 413);
+    return {};
+}
+
+// Counts a stored file, or takes it away again and says why.
+std::string admit_or_remove(const UploadLink& link, const std::string& folder, const ReceivedFile& file) {
+    const auto remove = [&] {
+        try {
+            remove_file(join_path(folder, file.filename));
+        } catch (const OsError& error) {
+            log_warning("upload-link %s: a refused file stays: %s", link.id.substr(0, 12), error);
+        }
+    };
+    try {
+        const std::string refusal = admit_upload(file);
+        if (!refusal.empty()) remove();
+        return refusal;
+    } catch (...) {
+        remove();
+        throw;
+    }
+}
+
+Response receive(const UploadLink& link, const std::string& folder) {
+    FilePart* part = request().file("file");
+    if (!part || part->filename.empty()) return told("No file.", 400);
+    const std::string name = secure_filename(part->filename);
+    if (name.empty()) return told("Bad file name.", 400);
+    if (DANGEROUS_EXTS.contains(lower(split_extension(name).second))) return told("blocked", 400);
+    if (!stays_in(folder, name)) return told("invalid", 400);
+
+    const uint64_t size = part->spool.size;
+    if (const std::string refusal = link.refusal(size); !refusal.empty()) return told(refusal, 400);
+    const auto stored = store(std::move(part->spool), {.folder = folder, .name = name, .user = link.emitter});
+    if (!stored) return told("quota", 400);
+    const ReceivedFile file{link.id, stored->name, int64_t(size), web::client_ip()};
+    if (const std::string refusal = admit_or_remove(link, folder, file); !refusal.empty()) return told(refusal, 400);
+    log_info("upload-link %s: %s (%s) from %s", link.id.substr(0, 12), file.filename, human(double(size)), file.ip);
+    return told("ok", 200);
+}
+
+Response guest_page(const json_object& values, int status = 200) {
+    return Response(web::render("UPLOAD_PAGE", values), status);
+}
+
+}  // namespace
+
+Response up_page(const std::string& secret) {
+    const auto link = open_link(secret);
+    if (!link) return guest_page({{"ok", false}, {"reason", "invalid"}}, 404);
+    if (const std::string status = link->status(); status != "active")
+        return guest_page({{"ok", false}, {"reason", status}});
+    return guest_page({{"ok", true},
+                       {"post_url", url_for("up_receive", {{"secret", secret}})},
+                       {"check_url", url_for("up_check", {{"secret", secret}})},
+                       {"has_pw", !link->pw_hash.empty()},
+                       {"max_size_disp", link->max_bytes ? human(double(link->max_bytes)) : ""},
+                       {"max_files_disp", link->max_files ? std::to_string(link->max_files) : ""}});
+}
+
+Response up_check(const std::string& secret) {
+    const auto link = open_link(secret);
+    if (!link) return told("invalid", 404);
+    if (link->status() != "active") return told("inactive", 400);
+    if (auto refusal = refuse_guest(*link)) return std::move(*refusal);
+    return json_response({{"ok", true}});
+}
+
+Response up_receive(const std::string& secret) {
+    const auto link = open_link(secret);
+    const std::string folder = link ? target_of(*link) : "";
+    if (folder.empty()) return told("invalid", 404);
+    if (auto refusal = refuse_early(*link)) return std::move(*refusal);
+    return receive(*link, folder);
+}
+
+}  // namespace zarn::files

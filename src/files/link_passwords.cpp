@@ -1,0 +1,56 @@
+#include "files/link_passwords.h"
+
+#include <algorithm>
+#include <semaphore>
+
+#include "accounts/passwords.h"
+#include "core/constants.h"
+#include "platform/text.h"
+#include "web/language.h"
+#include "web/lockout.h"
+#include "web/login_log.h"
+#include "web/validate.h"
+
+namespace zarn::files {
+namespace {
+
+web::FailureTable& wrong_passwords() {
+    static auto& table = *new web::FailureTable(UPLINK_PW_MAX_TRIES, UPLINK_PW_WINDOW, UPLINK_PW_LOCKOUT);
+    return table;
+}
+
+// More guests than this wait for nothing: they are told to come back.
+std::counting_semaphore<8> checks(8);
+
+Response told(const char* message, int status, int retry_after = 0) {
+    json_object answer = {{"ok", false}, {"msg", message}};
+    if (retry_after) answer["retry_after"] = retry_after;
+    return json_response(answer, status);
+}
+
+}  // namespace
+
+std::optional<Response> refuse_guest(const UploadLink& link) {
+    if (link.pw_hash.empty()) return {};
+    const std::string guest = web::client_ip() + " " + link.id;
+    if (const int wait = wrong_passwords().locked_for(guest)) return told("locked", 429, wait);
+    if (!checks.try_acquire()) return told("busy", 429, 1);
+    struct Permit {
+        ~Permit() { checks.release(); }
+    } permit;
+    if (!accounts::check_pw(link.pw_hash, trim(request().headers.get("X-Upload-Password")))) {
+        wrong_passwords().record_fail(guest);
+        return told("pw", 401);
+    }
+    wrong_passwords().record_ok(guest);
+    return {};
+}
+
+std::optional<std::string> uplink_pw_policy_error(const std::string& password) {
+    if (auto problem = web::password_policy_error(password)) return problem;
+    // The guest's page sends it in a header, which carries nothing else.
+    const bool ascii = std::all_of(password.begin(), password.end(), [](unsigned char c) { return c < 0x80; });
+    return ascii ? std::nullopt : std::optional(web::t("ul_pw_ascii"));
+}
+
+}  // namespace zarn::files

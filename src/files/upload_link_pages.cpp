@@ -1,0 +1,122 @@
+#include "files/upload_link_pages.h"
+
+#include <map>
+
+#include "admin/folders.h"
+#include "core/constants.h"
+#include "core/show.h"
+#include "files/guest_url.h"
+#include "files/link_passwords.h"
+#include "files/paths.h"
+#include "files/upload_links.h"
+#include "platform/clock.h"
+#include "platform/files.h"
+#include "platform/router.h"
+#include "web/csrf.h"
+#include "web/language.h"
+#include "web/pages.h"
+#include "web/paths.h"
+
+namespace zarn::files {
+namespace {
+
+constexpr size_t LABEL_LENGTH = 80, PASSWORD_LENGTH = 128;
+
+std::string me() { return session().text("user"); }
+std::string field(std::string_view name) { return trim(request().form().get(name)); }
+
+Response refused(const std::string& error, int status) {
+    return json_response({{"ok", false}, {"error", error}}, status);
+}
+
+int64_t limit(std::string_view name) { return std::max<int64_t>(0, parse_int(field(name)).value_or(0)); }
+
+std::string shown_time(double ts) { return local_time(ts, "%Y-%m-%d %H:%M").value_or(""); }
+
+// Relative to the whole storage; "/" for all of it.
+std::string shown_folder(const std::string& path) {
+    if (path == STORAGE_ROOT) return "/";
+    return disp(is_within(path, STORAGE_ROOT) ? path.substr(STORAGE_ROOT.size() + 1) : path);
+}
+
+json_object shown_file(const ReceivedFile& file) {
+    return {{"filename", disp(file.filename)},
+            {"size_disp", human(double(file.size))},
+            {"ip", file.ip},
+            {"ts_disp", shown_time(file.ts)}};
+}
+
+json_object shown_link(const UploadLink& link, json_array files) {
+    return {{"id", link.id},
+            {"name", shown_folder(link.target_dir)},
+            {"url", link.secret.empty() ? "" : guest_url("up_page", {{"secret", link.secret}})},
+            {"label", link.label},
+            {"status", link.status()},
+            {"has_pw", !link.pw_hash.empty()},
+            {"created_disp", shown_time(link.created)},
+            {"expires_disp", shown_time(link.expires)},
+            {"max_files", link.max_files},
+            {"max_bytes_disp", link.max_bytes ? human(double(link.max_bytes)) : ""},
+            {"used_files", link.used_files},
+            {"used_bytes_disp", human(double(link.used_bytes))},
+            {"files", std::move(files)}};
+}
+
+}  // namespace
+
+Response uploads_page() {
+    std::map<std::string, json_array> files;  // by link
+    for (const ReceivedFile& file : list_received_files(me())) files[file.link_id].push_back(shown_file(file));
+    json_array links;
+    for (const UploadLink& link : list_upload_links(me())) links.push_back(shown_link(link, std::move(files[link.id])));
+    return web::page("UPLOADS_PAGE", {{"links", std::move(links)},
+                                      {"csrf", web::csrf_token()},
+                                      {"folders", admin::dest_folders()},
+                                      {"UL_DEFAULT_HOURS", upload_link_hours_default()}});
+}
+
+Response uplink_create() {
+    if (!upload_links_enabled()) return refused("Upload links are disabled.", 403);
+    std::string folder;
+    try {
+        folder = web::safe_subpath(detok(request().form().get("dir")));
+    } catch (const ValueError&) {
+        return refused("bad folder", 400);
+    }
+    if (!is_folder(folder)) return refused("not a folder", 404);
+    NewUploadLink link{.emitter = me(), .target_dir = folder, .hours = field("hours"),
+                       .label = cut(field("label"), LABEL_LENGTH), .password = cut(field("pw"), PASSWORD_LENGTH),
+                       .max_bytes = std::min(limit("max_mb"), INT64_MAX >> 20) << 20, .max_files = limit("max_files")};
+    if (link.hours.empty()) link.hours = dump_json(upload_link_hours_default());
+    if (!link.password.empty())
+        if (const auto problem = uplink_pw_policy_error(link.password)) return refused(*problem, 400);
+    const std::string secret = new_upload_link(link);
+    return json_response({{"ok", true},
+                          {"url", guest_url("up_page", {{"secret", secret}})},
+                          {"has_pw", !link.password.empty()}});
+}
+
+Response uplink_setpass() {
+    if (!upload_links_enabled()) return refused("disabled", 403);
+    const std::string id = request().form().get("id"), password = cut(field("pw"), PASSWORD_LENGTH);
+    if (!upload_link_by_id(id, me())) return refused(web::t("ul_err"), 404);
+    if (!password.empty())
+        if (const auto problem = uplink_pw_policy_error(password)) return refused(*problem, 400);
+    set_upload_link_password(me(), id, password);
+    return json_response({{"ok", true}, {"has_pw", !password.empty()}});
+}
+
+Response uplink_revoke() {
+    revoke_upload_link(me(), request().form().get("id"));
+    return redirect(url_for("uploads_page"));
+}
+
+Response uplink_delete() {
+    const Values& form = request().form();
+    const int deleted =
+        form.get("all").empty() ? delete_upload_links(me(), form.all("ids")) : delete_all_upload_links(me());
+    if (deleted) flash(format("Deleted %d upload link%s.", deleted, deleted == 1 ? "" : "s"));
+    return redirect(url_for("uploads_page"));
+}
+
+}  // namespace zarn::files

@@ -1,0 +1,125 @@
+#include "files/url_fetch.h"
+
+#include <exception>
+
+#include "core/constants.h"
+#include "files/paths.h"
+#include "files/store.h"
+#include "platform/crypto.h"
+#include "platform/fetch.h"
+#include "platform/text.h"
+#include "web/language.h"
+#include "web/paths.h"
+
+namespace zarn::files {
+namespace {
+
+std::string name_for(const WebAddress& address, const Headers& headers) {
+    const std::string name = secure_filename(address.name);
+    if (name.find('.') != name.npos) return name;
+
+    std::string type = lower(trim(split(headers.get("Content-Type"), ";")[0]));
+    if (type.find('/') == type.npos) type = "text/plain";
+    std::string extension = usual_extension(type);
+    if (extension.empty()) extension = URL_EXT.get(type);
+    if (extension.empty()) extension = ".bin";
+    return "file_" + hex(random_bytes(4)) + extension;
+}
+
+bool is_dangerous(std::string_view name) {
+    return DANGEROUS_EXTS.contains(lower(split_extension(name).second));
+}
+
+std::string target_folder() {
+    std::string relative;
+    try {
+        relative = detok(trim(request().form().get("base")));
+    } catch (const ValueError&) {
+        // The user's top folder.
+    }
+    try {
+        return web::safe_subpath(relative);
+    } catch (const ValueError&) {
+        throw ValueError("Invalid folder.");
+    }
+}
+
+// Returns the name under which the file was stored.
+std::string fetch_into_folder(const std::string& url) {
+    const auto address = web_address(url);
+    if (!address) throw ValueError("Only http/https image links are supported.");
+    if (!is_public_host(address->host)) throw ValueError("That address is not allowed.");
+    const char* const FORBIDDEN_TYPE = "That file type isn't allowed for security reasons.";
+    if (is_dangerous(address->name)) throw ValueError(FORBIDDEN_TYPE);
+    const std::string folder = target_folder();
+    if (!is_folder(folder)) throw ValueError("Target folder does not exist.");
+
+    Spool spool = new_spool(folder);
+    const std::string name =
+        fetch_file(*address, [&](std::string_view piece) { spool.write(piece); });
+    if (is_dangerous(name)) throw ValueError(FORBIDDEN_TYPE);
+    if (!stays_in(folder, name)) throw ValueError("Invalid file name.");
+    const auto stored =
+        store(std::move(spool), {.folder = folder, .name = name, .user = session().text("user")});
+    if (!stored) throw ValueError(web::t("quota_exceeded"));
+    return stored->name;
+}
+
+}  // namespace
+
+std::optional<WebAddress> web_address(const std::string& url) {
+    const auto parts = parse_url(url);
+    if (!parts || parts->host.empty()) return {};
+    if (parts->scheme != "http" && parts->scheme != "https") return {};
+    return WebAddress{url, parts->host, valid_utf8(percent_decode(base_name(parts->path)))};
+}
+
+std::string fetch_file(const WebAddress& address,
+                       const std::function<void(std::string_view)>& write) {
+    int64_t size = 0;
+    bool too_large = false;
+    std::exception_ptr write_error;
+    FetchOptions options{.headers = {{"User-Agent", "ZarnStorage"}}, .public_only = true};
+    options.on_headers = [&](int status, const Headers& headers) {
+        too_large = parse_int(headers.get("Content-Length")).value_or(0) > MEDIA_URL_MAX;
+        return status / 100 == 2 && !too_large;
+    };
+    options.on_body = [&](std::string_view piece) {
+        size += int64_t(piece.size());
+        too_large = size > MEDIA_URL_MAX;
+        if (too_large) return false;
+        try {
+            write(piece);
+            return true;
+        } catch (...) {
+            write_error = std::current_exception();
+            return false;
+        }
+    };
+
+    FetchResult answer;
+    try {
+        answer = fetch(address.url, options);
+    } catch (const std::exception& error) {
+        throw ValueError(format("Could not fetch: %s", error));
+    }
+    if (write_error) std::rethrow_exception(write_error);
+    if (answer.status / 100 != 2)
+        throw ValueError(
+            format("Could not fetch: HTTP Error %d: %s", answer.status, answer.reason));
+    if (too_large) throw ValueError("File is too large (max 300 MB).");
+    return name_for(address, answer.headers);
+}
+
+Response upload_url() {
+    try {
+        const std::string name = fetch_into_folder(trim(request().form().get("url")));
+        return json_response({{"ok", true}, {"name", name}});
+    } catch (const ValueError& error) {
+        return json_response({{"ok", false}, {"error", error.what()}}, 400);
+    } catch (const OsError& error) {
+        return json_response({{"ok", false}, {"error", error.what()}}, 400);
+    }
+}
+
+}  // namespace zarn::files

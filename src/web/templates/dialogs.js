@@ -1,0 +1,36 @@
+// Dialogs and fields that can be copied, for the pages that have them.
+const $ = (selector) => document.querySelector(selector);
+
+// --- Dialogs: [data-close] closes the one it is in, [data-backdrop] closes by a click beside its box ---
+
+const openBox = (box) => box.classList.add("show");
+const closeBox = (box) => {
+  box.classList.remove("show");
+  box.dispatchEvent(new Event("close"));
+};
+document.addEventListener("click", (event) => {
+  const box = event.target.closest(".vmodal,.fvmodal,.mvmodal");
+  if (box && (event.target.closest("[data-close]") || (event.target === box && "backdrop" in box.dataset))) closeBox(box);
+});
+document.addEventListener("keydown", (event) => {
+  if (event.key === "Escape") document.querySelectorAll(".fvmodal.show").forEach(closeBox);
+});
+
+// A link in a field, with a button that copies it and a line below that says so for a moment.
+const copyFrom = async (button) => {
+  const box = button.closest(".card"), field = box.querySelector("input[readonly]"), note = box.querySelector(".note");
+  field.select();
+  try {
+    await navigator.clipboard.writeText(field.value);
+  } catch {
+    document.execCommand("copy");
+  }
+  if (note.textContent === button.dataset.copy) return;
+  const before = note.textContent;
+  note.textContent = button.dataset.copy;
+  setTimeout(() => { note.textContent = before; }, 1500);
+};
+document.addEventListener("click", (event) => {
+  if (event.target.matches("input[readonly]")) event.target.select();
+  if (event.target.dataset.copy) copyFrom(event.target);
+});

@@ -1,0 +1,83 @@
+// The owner's list of upload links.
+const ticks = () => [...document.querySelectorAll("[name=ids]")];
+
+$("#make").addEventListener("click", () => openUplink());
+uplinkBox.addEventListener("close", () => { if (!uplinkMade.hidden) location.reload(); });
+
+$("#tickall")?.addEventListener("click", () => {
+  const on = ticks().some((tick) => !tick.checked);
+  for (const tick of ticks()) tick.checked = on;
+});
+$("#delsome").addEventListener("submit", (event) => {
+  if (!ticks().some((tick) => tick.checked)) {
+    event.preventDefault();
+    alert({{ t("ul_delete_none")|tojson }});
+  } else if (!confirm({{ t("ul_delete_confirm")|tojson }})) {
+    event.preventDefault();
+  }
+});
+$("#delall").addEventListener("submit", (event) => {
+  if (!confirm({{ t("ul_delete_all_confirm")|tojson }})) event.preventDefault();
+});
+
+for (const link of document.querySelectorAll(".link")) {
+  link.querySelector(".a-revoke")?.addEventListener("submit", (event) => {
+    if (!confirm({{ t("ul_revoke_confirm")|tojson }})) event.preventDefault();
+  });
+  link.querySelector(".a-copy")?.addEventListener("click", async ({ target }) => {
+    const field = link.querySelector("input[readonly]"), text = target.textContent;
+    field.select();
+    try {
+      await navigator.clipboard.writeText(field.value);
+    } catch {
+      document.execCommand("copy");
+    }
+    target.textContent = {{ t("ul_copied")|tojson }};
+    setTimeout(() => { target.textContent = text; }, 1500);
+  });
+  link.querySelector(".a-pw")?.addEventListener("click", () => openPassword(link));
+}
+
+// --- The password of a link ---
+
+const pwBox = $("#pwbox"), pwForm = pwBox.querySelector("form"), pwError = pwBox.querySelector(".flash");
+
+const openPassword = (link) => {
+  pwForm.elements.id.value = link.dataset.id;
+  pwForm.elements.pw.value = "";
+  pwError.hidden = true;
+  $("#pwremove").hidden = !("haspw" in link.dataset);
+  openBox(pwBox);
+  setTimeout(() => pwForm.elements.pw.focus(), 30);
+};
+
+const savePassword = async (password) => {
+  const body = new FormData(pwForm);
+  body.set("pw", password);
+  let problem = {{ t("ul_err")|tojson }};
+  try {
+    const answer = await (await fetch({{ url_for("uplink_setpass")|tojson }}, { method: "POST", body })).json();
+    if (answer.ok) return location.reload();
+    problem = answer.error || problem;
+  } catch { /* told below */ }
+  pwError.textContent = problem;
+  pwError.hidden = false;
+};
+pwForm.addEventListener("submit", (event) => {
+  event.preventDefault();
+  savePassword(pwForm.elements.pw.value);
+});
+$("#pwremove").addEventListener("click", () => {
+  if (confirm({{ t("ul_pw_remove_confirm")|tojson }})) savePassword("");
+});
+
+// Fourteen characters that can go into a header and hold a symbol and a digit.
+$("#pwmake").addEventListener("click", () => {
+  const letters = "23456789abcdefghjkmnpqrstuvwxyzABCDEFGHJKLMNPQRSTUVWXYZ", symbols = "!@#$%^&*-_=+", digits = "23456789";
+  const random = crypto.getRandomValues(new Uint32Array(17));
+  const password = [...random.slice(0, 14)].map((value) => letters[value % letters.length]);
+  const place = random[14] % 14;
+  password[place] = symbols[random[15] % symbols.length];
+  password[(place + 1) % 14] = digits[random[16] % digits.length];
+  pwForm.elements.pw.value = password.join("");
+});

@@ -1,0 +1,63 @@
+// The main job of the box: an administrator makes a tenant, the tenant an FTP account, and a backup
+// client uses it at once.
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { readFileSync, statSync } from "node:fs";
+import { fileURLToPath } from "node:url";
+import { panelTest, user } from "./panel.mjs";
+
+const withFtp = fileURLToPath(new URL("../../scripts/with-ftp", import.meta.url));
+const run = (program, ...words) => execFileSync(program, words, { encoding: "utf8" });
+
+panelTest("from a new tenant to a stored backup", async (panel) => {
+  execFileSync(withFtp, ["2121", "true"], { stdio: "ignore" });  // serves until the private host ends
+  const admin = await panel.open("/tenants", { user: "admin" });
+  await panel.picture(admin, "tenants-none");
+  await admin.fill("[name=username]", "acme");
+  await admin.fill("[name=email]", "office@acme.example");
+  await admin.click("#tenantpw + button");
+  const password = await admin.inputValue("[name=password]");
+  await admin.click("button:has-text('Create tenant')");
+  await admin.waitForSelector("text=Tenant 'acme' created.");
+  assert.ok(statSync(`${panel.storage}/acme`).isDirectory());
+
+  const tenant = await panel.open("/login");
+  await tenant.fill("[name=username]", "acme");
+  await tenant.fill("[name=password]", password);
+  await tenant.click("button:has-text('Sign in')");
+  await tenant.waitForURL("**/terms");
+  await tenant.click("button:has-text('I Agree')");
+  await tenant.waitForURL(panel.url + "/");
+  await panel.picture(tenant, "home-new-tenant");
+
+  await tenant.fill("[name=username]", "laptop");
+  await tenant.click("#addpw + button");
+  const ftpPassword = await tenant.inputValue("#addpw");
+  await tenant.click("button:has-text('Create account')");
+  await tenant.waitForSelector("text=FTP account 'laptop' created in folder 'laptop'.");
+  assert.match(run("getent", "passwd", "laptop"), /:\/.*\/acme\/laptop:\/usr\/sbin\/nologin$/m);
+  assert.match(readFileSync("/etc/vsftpd.userlist", "utf8"), /^laptop$/m);
+
+  const ftpUser = `laptop:${ftpPassword}`, at = "ftp://localhost:2121/";
+  run("curl", "-sS", "--retry", "5", "--retry-connrefused", "--user", ftpUser, "--ftp-create-dirs", "-T", "/etc/hostname", `${at}daily/backup.txt`);
+  run("curl", "-sSk", "--ssl-reqd", "--user", ftpUser, "-T", "/etc/hostname", `${at}daily/sealed.txt`);
+  assert.throws(() => run("curl", "-sS", "--user", "laptop:wrong", at));
+  await tenant.goto("/browse/laptop/daily");
+  await tenant.waitForSelector("text=backup.txt");
+  await tenant.waitForSelector("text=sealed.txt");
+});
+
+const many = Object.fromEntries(Array.from({ length: 200 }, (_, i) => [`tenant${i}`, user(`tenant${i}`)]));
+panelTest("a box with many tenants", { web_users: many }, async (panel) => {
+  const admin = await panel.open("/tenants", { user: "admin" });
+  assert.equal(await admin.locator("#tenants tbody tr").count(), 200);
+  await admin.fill("[data-filter='#tenants']", "tenant19");
+  await admin.waitForSelector("text=11/200");
+  await panel.picture(admin, "tenants-filtered");
+  await admin.goto("/tenants/edit/tenant7");
+  await panel.picture(admin, "tenant-edit");
+  await admin.goto("/");
+  await panel.picture(admin, "home-admin");
+  await admin.goto("/logs");
+  await panel.picture(admin, "logs");
+});
