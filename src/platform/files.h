@@ -64,8 +64,9 @@ void write_all(int fd, std::string_view bytes);
 void replace_file(const std::string& path, std::string_view text, std::optional<mode_t> mode = {});
 void make_folders(const std::string& path);  // with missing parents; an existing folder is fine
 bool remove_file(const std::string& path);   // false when there was none
-// A file or a folder with all it holds; links aren't followed. What `may_go` refuses stays, and so
-// do the folders that hold it. False when something stayed.
+// A file or a folder with all it holds; links aren't followed, and disks mounted in there are left
+// alone. What `may_go` refuses stays, and so do the folders that hold it. False when something
+// stayed.
 bool remove_tree(const std::string& path,
                  const std::function<bool(const struct stat&)>& may_go = {});
 

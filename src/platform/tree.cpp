@@ -20,11 +20,12 @@
 namespace zarn {
 namespace {
 
-Fd try_open_below(int folder, std::string_view path, int flags = O_RDONLY | O_DIRECTORY) {
+Fd try_open_below(int folder, std::string_view path, int flags = O_RDONLY | O_DIRECTORY,
+                  uint64_t limits = 0) {
     std::string relative(path.substr(std::min(path.find_first_not_of('/'), path.size())));
     struct open_how how {};
     how.flags = uint64_t(flags | O_CLOEXEC);
-    how.resolve = RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS;
+    how.resolve = RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS | limits;
     return Fd(int(::syscall(SYS_openat2, folder, relative.empty() ? "." : relative.c_str(), &how,
                             sizeof how)));
 }
@@ -63,7 +64,8 @@ class FolderReader {
 template <class Note>
 class Descent {
   public:
-    Descent(Fd root, Note note) {
+    // `limits` are RESOLVE_ flags for what not to enter.
+    Descent(Fd root, Note note, uint64_t limits = 0) : limits_(limits) {
         base_ = std::make_shared<Base>(Base{std::move(root), 0});
         ahead_.push_back({"", 0, base_, std::move(note)});
     }
@@ -78,7 +80,8 @@ class Descent {
         return true;
     }
     Fd open() {  // nothing when the folder has gone or is closed to us
-        Fd folder = try_open_below(base_->fd.get(), path().substr(base_->length));
+        Fd folder = try_open_below(base_->fd.get(), path().substr(base_->length),
+                                   O_RDONLY | O_DIRECTORY, limits_);
         if (folder && length_ - base_->length > MOST_BELOW_BASE)
             base_ = std::make_shared<Base>(
                 Base{Fd(::fcntl(folder.get(), F_DUPFD_CLOEXEC, 0)), length_});
@@ -130,11 +133,11 @@ class Descent {
     };
     struct Step {
         std::string name;
-        size_t
-            parent;  // length of the parent's path, which begins `path_` when the step's turn comes
+        size_t parent;  // length of the parent's path: `path_` begins with it when the turn comes
         std::shared_ptr<const Base> base;
         Note note;
     };
+    uint64_t limits_;
     std::vector<Step> ahead_;
     Step here_;
     std::string path_;  // of this folder, `length_` long, perhaps with the name of an entry behind
@@ -283,21 +286,22 @@ bool remove_tree(const std::string& path, const std::function<bool(const struct 
     if (!status) return true;
     if (!S_ISDIR(status->st_mode)) return remove(AT_FDCWD, path) || !lstat_of(path);
 
+    // What is mounted in there belongs to somewhere else.
+    constexpr bool EMPTIED = true;
     FolderReader reader;
     Descent<bool> way(Fd(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC)),
-                      false);
+                      !EMPTIED, RESOLVE_NO_XDEV);
     while (way.next()) {
-        bool emptied = way.note();
-        if (emptied) {
+        if (way.note() == EMPTIED) {
             ::unlinkat(way.open_parent().get(), way.name().c_str(), AT_REMOVEDIR);
             continue;
         }
         Fd folder = way.open();
-        if (!way.path().empty()) way.come_back(true);
+        if (!way.path().empty()) way.come_back(EMPTIED);
         std::vector<std::string> others;
         reader.read(folder.get(), [&](std::string_view name, unsigned char type) {
             if (type == DT_DIR)
-                way.enter(name, false);
+                way.enter(name, !EMPTIED);
             else
                 others.emplace_back(name);
         });

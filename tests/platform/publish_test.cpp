@@ -176,6 +176,14 @@ TEST_F(OtherDisk, MovesWholeFoldersWithAllThatBelongsToThem) {
     EXPECT_EQ(names(there), (std::set<std::string>{"photos", "photos (1)"}));
 }
 
+TEST_F(OtherDisk, IsNotEmptiedWithTheFolderItIsMountedIn) {
+    replace_file(here + "/a", "x");
+    replace_file(t / "b", "x");
+    EXPECT_FALSE(remove_tree(t.path));
+    EXPECT_EQ(read_file(here + "/a"), "x");
+    EXPECT_FALSE(exists(t / "b"));
+}
+
 TEST_F(OtherDisk, MovesToOneNameOnly) {
     replace_file(here + "/a", "new");
     replace_file(there + "/b", "old");

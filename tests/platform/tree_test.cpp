@@ -93,3 +93,16 @@ TEST(Tree, MeasuresLargeTreesExactly) {
     EXPECT_EQ(sizes[1].files, 20u * 501);
     EXPECT_EQ(sizes[2].bytes, 4u + 25 + 46);
 }
+
+TEST(Tree, CountsEntriesAndNotWhatTheyLeadTo) {
+    TempFolder t;
+    make_folders(t / "folder/inside");
+    replace_file(t / "folder/ten", std::string(10, 'x'));
+    replace_file(t / "folder/inside/five", std::string(5, 'x'));
+    ASSERT_EQ(::symlink("./././ten", (t / "folder/link").c_str()), 0);  // 9 characters
+    ASSERT_EQ(::symlink("inside", (t / "folder/folder link").c_str()), 0);
+    EXPECT_EQ(measure_folders({t / "folder"})[0].bytes, 10u + 5 + 9);
+    ASSERT_EQ(::link((t / "folder/ten").c_str(), (t / "folder/second name").c_str()), 0);
+    EXPECT_EQ(measure_folders({t / "folder"})[0].bytes, 10u + 5 + 9 + 10);
+    EXPECT_EQ(measure_folders({t / "folder"})[0].files, 4u);
+}
