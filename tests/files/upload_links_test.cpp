@@ -1,4 +1,5 @@
-// Links with which guests leave files in a folder: what they take, what they refuse, whose they are.
+// Links with which guests leave files in a folder: what they take, what they refuse, whose they
+// are.
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -22,10 +23,10 @@ using testing::Panel;
 using testing::Reply;
 
 struct UploadLinks : ::testing::Test {
-    Panel panel{{{"upload_links_enabled", true},
-                 {"web_users",
-                  {{"alice", Panel::user("alice", "tenant")},
-                   {"bob", Panel::user("bob", "tenant")}}}}};
+    Panel panel{
+        {{"upload_links_enabled", true},
+         {"web_users",
+          {{"alice", Panel::user("alice", "tenant")}, {"bob", Panel::user("bob", "tenant")}}}}};
     Client alice = panel.signed_in("alice"), bob = panel.signed_in("bob"), guest = panel.client();
 
     void SetUp() override {
@@ -57,7 +58,8 @@ struct UploadLinks : ::testing::Test {
     }
     void change(const std::string& link, const char* column, const SqlValue& value) const {
         db([&](Db& d) {
-            d.run(format("UPDATE upload_links SET %s = ? WHERE id = ?", column), value, id_of(link));
+            d.run(format("UPDATE upload_links SET %s = ? WHERE id = ?", column), value,
+                  id_of(link));
         });
     }
     // "200 ok", "401 pw"
@@ -74,16 +76,17 @@ TEST_F(UploadLinks, LiveAndTakeWhatTheirMakerSays) {
     const struct {
         std::string hours;
         double seconds;
-    } lives[] = {{"", 86400},    {"1.5", 5400},   {"0.5", 3600},   {"100", 172800},
+    } lives[] = {{"", 86400},     {"1.5", 5400},   {"0.5", 3600},  {"100", 172800},
                  {"soon", 86400}, {"nan", 172800}, {"-inf", 3600}, {"12", 43200}};
     for (const auto& life : lives) {
         const Row row = row_of(make({{"hours", life.hours}}));
-        EXPECT_NEAR(row["expires"].real() - row["created"].real(), life.seconds, 1e-3) << life.hours;
+        EXPECT_NEAR(row["expires"].real() - row["created"].real(), life.seconds, 1e-3)
+            << life.hours;
     }
     const struct {
         std::string typed;
         json bytes, files;
-    } limits[] = {{"5", 5242880, 5}, {" 7 ", 7340032, 7}, {"0", nullptr, nullptr},
+    } limits[] = {{"5", 5242880, 5},        {" 7 ", 7340032, 7},       {"0", nullptr, nullptr},
                   {"-2", nullptr, nullptr}, {"1.5", nullptr, nullptr}, {"", nullptr, nullptr}};
     for (const auto& limit : limits) {
         const Row row = row_of(make({{"max_mb", limit.typed}, {"max_files", limit.typed}}));
@@ -129,8 +132,9 @@ TEST_F(UploadLinks, TakeFilesUnderCleanFreeNames) {
     EXPECT_EQ(names_in("alice/in"), (std::vector<std::string>{"a_b (1).txt", "a_b.txt", "etc_x.txt",
                                                               "passwd", "setup.exe.txt"}));
     EXPECT_EQ(read_file(at("alice/in/a_b (1).txt")), "a b.txt");
-    EXPECT_NE(panel.log().find("upload-link " + id_of(link).substr(0, 12) + ": a_b (1).txt (7 B) from"),
-              std::string::npos);
+    EXPECT_NE(
+        panel.log().find("upload-link " + id_of(link).substr(0, 12) + ": a_b (1).txt (7 B) from"),
+        std::string::npos);
     EXPECT_TRUE(alice.get("/uploads").has("a_b (1).txt"));
     EXPECT_FALSE(bob.get("/uploads").has("a_b (1).txt"));
 }
@@ -160,7 +164,8 @@ TEST_F(UploadLinks, RefuseBeforeTheBodyArrives) {
         EXPECT_EQ(page.status, c.link == "/up/unknown" ? 404 : 200);
     }
     EXPECT_EQ(told(guest.send("POST", small)), "411 length required");
-    EXPECT_EQ(send(small, "b.bin", std::string(1048577, 'x')), "400 toobig");  // known only afterwards
+    EXPECT_EQ(send(small, "b.bin", std::string(1048577, 'x')),
+              "400 toobig");  // known only afterwards
     EXPECT_EQ(send(small, "b.bin", std::string(1048576, 'x')), "200 ok");
     EXPECT_EQ(names_in("alice/in"), (std::vector<std::string>{"a.txt", "b.bin"}));
 }
@@ -194,7 +199,9 @@ TEST_F(UploadLinks, CountAgainstTheQuotaOfTheirMaker) {
     replace_file(at("alice/large"), "");
     ASSERT_EQ(truncate(at("alice/large").c_str(), DEFAULT_QUOTA_GB * GB - 1000), 0);
     panel.kill();
-    db([](Db& d) { d.run("UPDATE users SET quota_gb = ? WHERE username = 'alice'", DEFAULT_QUOTA_GB); });
+    db([](Db& d) {
+        d.run("UPDATE users SET quota_gb = ? WHERE username = 'alice'", DEFAULT_QUOTA_GB);
+    });
     panel.start();
     EXPECT_EQ(send(link, "a.txt", std::string(2000, 'x')), "400 quota");
     EXPECT_EQ(send(link, "a.txt", std::string(200000, 'x')), "413 quota");
@@ -202,7 +209,8 @@ TEST_F(UploadLinks, CountAgainstTheQuotaOfTheirMaker) {
 }
 
 TEST_F(UploadLinks, LockOutWhoGuessesTheirPassword) {
-    const std::string link = make({{"pw", " correct horse "}}), other = make({{"pw", "battery staple"}});
+    const std::string link = make({{"pw", " correct horse "}}),
+                      other = make({{"pw", "battery staple"}});
     const Headers right{{"X-Upload-Password", "correct horse "}}, wrong{{"X-Upload-Password", "x"}};
     EXPECT_EQ(send(link, "a.txt", "x"), "401 pw");
     EXPECT_EQ(told(guest.post(link + "/check", {}, right)), "200 ");
@@ -231,10 +239,12 @@ TEST_F(UploadLinks, ObeyTheirMakerAlone) {
     EXPECT_EQ(bob.post("/uplink/setpass", {{"id", first}, {"pw", "a new password"}}).status, 404);
     EXPECT_EQ(send(links[0], "a.txt", "x"), "200 ok");
 
-    const Reply deleted = alice.post("/uplink/delete", {{"ids", first}, {"ids", first}, {"ids", "no"}});
+    const Reply deleted =
+        alice.post("/uplink/delete", {{"ids", first}, {"ids", first}, {"ids", "no"}});
     EXPECT_TRUE(alice.follow(deleted).has("Deleted 1 upload link."));
     EXPECT_EQ(db([](Db& d) { return d.all("SELECT 1 FROM upload_link_files").size(); }), 0u);
-    EXPECT_TRUE(alice.follow(alice.post("/uplink/delete", {{"all", "1"}})).has("Deleted 2 upload links."));
+    EXPECT_TRUE(
+        alice.follow(alice.post("/uplink/delete", {{"all", "1"}})).has("Deleted 2 upload links."));
     EXPECT_EQ(send(links[1], "a.txt", "x"), "404 invalid");
     EXPECT_EQ(names_in("alice/in").size(), 2u);
 }
