@@ -103,6 +103,7 @@ Response up_page(const std::string& secret) {
                        {"post_url", url_for("up_receive", {{"secret", secret}})},
                        {"check_url", url_for("up_check", {{"secret", secret}})},
                        {"has_pw", !link->pw_hash.empty()},
+                       {"room", link->max_bytes ? json(link->max_bytes - link->used_bytes) : json()},
                        {"max_size_disp", link->max_bytes ? human(double(link->max_bytes)) : ""},
                        {"max_files_disp", link->max_files ? std::to_string(link->max_files) : ""}});
 }
