@@ -33,18 +33,9 @@ struct Admin : ::testing::Test {
     }
     std::string at(const std::string& path) const { return join_path(panel.storage, path); }
 
-    // What the page after a form says.
-    static std::string said(Client& client, const Reply& reply) {
-        if (reply.status != 302) return "status " + std::to_string(reply.status);
-        const std::string page = client.get(reply.headers.get("Location")).body;
-        const size_t at = page.find("<div class=\"flash "), begin = page.find('>', at) + 1;
-        if (at == page.npos) return "";
-        const std::string text = page.substr(begin, page.find("</div>", begin) - begin);
-        return replace_all(replace_all(trim(text), "&#39;", "'"), "&amp;", "&");
-    }
     static std::string add(Client& client, const std::string& name, const std::string& folder = "",
                            const std::string& password = PASSWORD) {
-        return said(client, client.post("/users/add", {{"username", name}, {"password", password},
+        return client.said(client.post("/users/add", {{"username", name}, {"password", password},
                                                        {"folder_select", "__new__"}, {"new_folder", folder}}));
     }
     static std::string entry(const std::string& name) { return trim(run({"getent", "passwd", name}).out); }
@@ -110,7 +101,7 @@ TEST_F(Admin, EditingMovesTheHomeAndNotTheFiles) {
     add(alice, "laptop");
     replace_file(at("alice/laptop/a"), "x");
     const std::string before = run({"getent", "shadow", "laptop"}).out;
-    auto edit = [&](const Values& form) { return said(alice, alice.post("/users/edit?username=laptop", form)); };
+    auto edit = [&](const Values& form) { return alice.said(alice.post("/users/edit?username=laptop", form)); };
     EXPECT_EQ(edit({}), "No changes were made.");
     EXPECT_EQ(edit({{"password", "another one"}, {"folder_select", "__new__"}, {"new_folder", "desk"}}),
               "Account 'laptop' updated (password, folder).");
@@ -124,7 +115,7 @@ TEST_F(Admin, DeletingSaysWhatHappened) {
     add(alice, "laptop");
     add(alice, "inner", "laptop/inner");
     auto erase = [&](const std::string& name, const char* purge) {
-        return said(alice, alice.post("/users/delete", {{"username", name}, {"purge", purge}}));
+        return alice.said(alice.post("/users/delete", {{"username", name}, {"purge", purge}}));
     };
     // Somebody is logged in: userdel refuses, and the account must stay listed with all its data.
     const std::string binary = at("alice/laptop/hold");
@@ -147,18 +138,18 @@ TEST_F(Admin, DeletingSaysWhatHappened) {
 
 struct Folders : Admin {
     std::string make(Client& client, const std::string& name, const std::string& base = "") {
-        return said(client, client.post("/folders/create", {{"folder", name}, {"base", path_token(base)}}));
+        return client.said(client.post("/folders/create", {{"folder", name}, {"base", path_token(base)}}));
     }
     std::string rename(Client& client, const std::string& path, const std::string& name) {
-        return said(client, client.post("/folders/rename", {{"path", path_token(path)}, {"newname", name}}));
+        return client.said(client.post("/folders/rename", {{"path", path_token(path)}, {"newname", name}}));
     }
     std::string move(Client& client, const std::string& path, const std::string& to) {
-        return said(client, client.post("/folders/move", {{"path", path_token(path)}, {"dest", path_token(to)}}));
+        return client.said(client.post("/folders/move", {{"path", path_token(path)}, {"dest", path_token(to)}}));
     }
     std::string move_all(Client& client, const std::vector<std::string>& paths, const std::string& to) {
         Values form{{"dest", path_token(to)}};
         for (const auto& path : paths) form.add("srcs", path_token(path));
-        return said(client, client.post("/move", form));
+        return client.said(client.post("/move", form));
     }
 };
 
