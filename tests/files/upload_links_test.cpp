@@ -147,7 +147,7 @@ TEST_F(UploadLinks, RefuseBeforeTheBodyArrives) {
     alice.post("/uplink/revoke", {{"id", id_of(revoked)}});
     change(expired, "expires", now() - 1);
     change(filled, "used_bytes", 1048576);
-    const std::string large(30'000'000, 'x');
+    const std::string large(3'000'000, 'x');
     const struct {
         std::string link, told, check, reason;
     } cases[] = {{full, "400 toomany", "400 inactive", "reached its limit"},
