@@ -1,8 +1,10 @@
 // The folder actions of the home page and the file browser: create, rename, move.
 #include "accounts/groups.h"
 #include "admin/folders.h"
+#include "admin/forms.h"
 #include "admin/job_paths.h"
 #include "core/constants.h"
+#include "core/show.h"
 #include "files/paths.h"
 #include "host/datastores.h"
 #include "platform/files.h"
@@ -17,13 +19,6 @@ namespace {
 using accounts::Owners;
 
 constexpr const char* RESERVED = "That name is reserved for storage datastores.";
-
-std::string field(std::string_view name) { return trim(request().form().get(name)); }
-
-Response back(const std::string& to, const std::string& text, const std::string& category = "err") {
-    flash(text, category);
-    return redirect(to);
-}
 
 // Paths that a form names by token; what can't be read or may not be touched is a bad request.
 std::string sent_path(std::string_view name) {
@@ -76,53 +71,50 @@ std::string refusal(const Owners& owners, const std::string& path) {
 
 std::string jobs_note(int jobs) { return jobs ? format(" %d scheduled job(s) updated.", jobs) : ""; }
 
-void new_folder(const std::string& path) {
-    make_folders(path);
-    const Owners owners;
-    if (owners.owning_account(path).empty()) return;
-    accounts::give_to(path, accounts::ownership_for(owners, path, 0750));
+// Outside every account's home things keep the owner that they have.
+void give_to_owner(const Owners& owners, const std::string& path, mode_t mode) {
+    if (!owners.owning_account(path).empty())
+        accounts::give_to(path, accounts::ownership_for(owners, path, mode));
 }
 
 // --- Moving a selection ---
 
 struct Selection {
-    const Owners owners;
-    const std::string destination, owner;
+    const std::string destination;
+    const Owners owners = {};
     int moved = 0, failed = 0;
     std::vector<MovedFolder> folders = {};
 
-    explicit Selection(const std::string& to) : destination(to), owner(owners.owning_account(to)) {}
-
     void take(const std::string& token) {
         try {
-            take_path(web::safe_subpath(files::detok(token)));
-        } catch (const std::runtime_error&) {  // a bad token, a refused path, a system error
+            const std::string path = web::safe_subpath(files::detok(token));
+            const auto status = lstat_of(path);
+            if (status && parent_path(path) == destination) return;
+            if (status && take(path, status->st_mode)) moved++;
+            else failed++;
+        } catch (const ValueError&) {  // a bad token, or a place that is closed to the user
+            failed++;
+        } catch (const OsError& error) {
+            log_warning("move to %r failed: %s", destination, error);
             failed++;
         }
     }
 
   private:
-    void take_path(const std::string& path) {
-        if (parent_path(path) == destination) return;
-        const auto status = lstat_of(path);
-        if (!status || !(S_ISDIR(status->st_mode) ? take_folder(path) : S_ISREG(status->st_mode) && take_file(path)))
-            failed++;
-        else
-            moved++;
-    }
-    bool take_folder(const std::string& path) {
+    bool take(const std::string& path, mode_t mode) {
         const std::string target = join_path(destination, base_name(path));
-        if (!folder_move_block(owners, path).empty() || is_within(destination, path) || is_datastore_place(target) ||
-            is_private_place(target) || !move_to(path, target))
-            return false;
-        own_folder_tree(owners, target, owner);
-        folders.push_back({path, target});
+        if (is_datastore_place(target) || is_private_place(target)) return false;
+        if (S_ISDIR(mode)) return take_folder(path, target);
+        if (!S_ISREG(mode)) return false;
+        const std::string name = publish(path, destination, base_name(path));
+        give_to_owner(owners, join_path(destination, name), 0640);
         return true;
     }
-    bool take_file(const std::string& path) {
-        const std::string name = publish(path, destination, base_name(path));
-        if (!owner.empty())
-            accounts::give_to(join_path(destination, name), accounts::ownership_for(owners, destination));
+    bool take_folder(const std::string& path, const std::string& target) {
+        if (!folder_move_block(owners, path).empty() || is_within(destination, path) || !move_to(path, target))
+            return false;
+        own_folder_tree(owners, target);
+        folders.push_back({path, target});
         return true;
     }
 };
@@ -152,10 +144,11 @@ Response make_folder() {
     }
     if (is_datastore_place(path)) return back(here, RESERVED);
     try {
-        new_folder(path);
+        make_folders(path);
     } catch (const OsError& error) {
         return back(here, "Could not create folder: " + error.reason());
     }
+    give_to_owner(Owners(), path, 0750);
     return back(here, "Folder '" + name + "' created.", "ok");
 }
 
@@ -179,9 +172,10 @@ Response rename_folder() {
 
 Response move_folder() {
     const std::string here = files::browse_href(sent_path("current"));
-    const std::string path = sent_place("path"), destination = sent_place("dest"), name = base_name(path);
-    const std::string target = join_path(destination, name);
-    if (const std::string reason = refusal(Owners(), path); !reason.empty()) return back(here, reason);
+    const std::string path = sent_place("path"), destination = sent_place("dest");
+    const std::string target = join_path(destination, base_name(path)), name = disp(base_name(path));
+    const Owners owners;
+    if (const std::string reason = refusal(owners, path); !reason.empty()) return back(here, reason);
     if (!is_folder(destination)) return back(here, "Destination folder does not exist.");
     if (is_within(destination, path)) return back(here, "You can't move a folder into itself.");
     if (parent_path(path) == destination) return redirect(here);
@@ -192,8 +186,7 @@ Response move_folder() {
     } catch (const OsError& error) {
         return back(here, "Move failed: " + error.reason());
     }
-    const Owners owners;
-    own_folder_tree(owners, target, owners.owning_account(target));
+    own_folder_tree(owners, target);
     const int jobs = repoint_saved_paths({{path, target}});
     log_info("folder move user=%s %r -> %r jobs_repointed=%d", session().text("user"), path, target, jobs);
     return back(here, format("Folder '%s' moved.%s", name, jobs_note(jobs)), "ok");
@@ -211,7 +204,7 @@ Response move_files() {
 
     auto sources = request().form().all("srcs");
     sources.resize(std::min<size_t>(sources.size(), DELETE_SELECTED_MAX));
-    Selection selection(destination);
+    Selection selection{destination};
     for (const std::string& source : sources) selection.take(source);
     const int jobs = repoint_saved_paths(selection.folders);
     log_info("move user=%s dest=%r moved=%d failed=%d repointed=%d", session().text("user"), chosen, selection.moved,

@@ -27,7 +27,8 @@ constexpr size_t MOST_DESTINATIONS = 800;
 // --- The sub-folders of folders, remembered ---
 
 // A folder's time of change tells whether its names are still those: a view of a large tree then
-// costs one look at each folder, however many files they hold.
+// costs one look at each folder, however many files they hold. Backup programs set the other one, of
+// modification, back to what it was.
 struct Known {
     ino_t inode;
     timespec changed;
@@ -44,8 +45,8 @@ KnownFolders& known_folders() {
 }
 
 bool is_same(const Known& known, const struct stat& status) {
-    return known.inode == status.st_ino && known.changed.tv_sec == status.st_mtim.tv_sec &&
-           known.changed.tv_nsec == status.st_mtim.tv_nsec;
+    return known.inode == status.st_ino && known.changed.tv_sec == status.st_ctim.tv_sec &&
+           known.changed.tv_nsec == status.st_ctim.tv_nsec;
 }
 
 std::vector<std::string> read_subfolders(const std::string& path) {
@@ -68,10 +69,10 @@ std::vector<std::string> subfolders(const std::string& path, const struct stat& 
     }
     auto names = read_subfolders(path);
     // A change within the clock's last tick would leave the same time.
-    if (now() - double(status.st_mtim.tv_sec) < 2) return names;
+    if (now() - double(status.st_ctim.tv_sec) < 2) return names;
     std::lock_guard lock(known.lock);
     if (known.folders.size() >= MOST_KNOWN) known.folders.clear();
-    known.folders[path] = {status.st_ino, status.st_mtim, names};
+    known.folders[path] = {status.st_ino, status.st_ctim, names};
     return names;
 }
 
@@ -107,8 +108,8 @@ std::string folder_move_block(const accounts::Owners& owners, const std::string&
 
 std::string folder_move_block(const std::string& path) { return folder_move_block(accounts::Owners(), path); }
 
-void own_folder_tree(const accounts::Owners& owners, const std::string& path, const std::string& account) {
-    if (account.empty()) return;
+void own_folder_tree(const accounts::Owners& owners, const std::string& path) {
+    if (owners.owning_account(path).empty()) return;
     Ownership owner = accounts::ownership_for(owners, path);
     owner.mode = 0750;
     accounts::give_to(path, owner);

@@ -8,6 +8,8 @@
 #include "accounts/quota.h"
 #include "accounts/sizes.h"
 #include "accounts/users.h"
+#include "admin/folders.h"
+#include "admin/forms.h"
 #include "core/constants.h"
 #include "core/show.h"
 #include "host/datastores.h"
@@ -24,13 +26,6 @@ namespace zarn::admin {
 namespace {
 
 using accounts::Owners;
-
-std::string field(std::string_view name) { return trim(request().form().get(name)); }
-
-Response back(const std::string& to, const std::string& text, const std::string& category = "err") {
-    flash(text, category);
-    return redirect(to);
-}
 
 // What a tool said, or that it said nothing.
 std::string complaint(const RunResult& result) {
@@ -103,6 +98,7 @@ Home prepare_home(const std::string& path, const std::string& account) {
     return home;
 }
 
+// Gives the folder to the account that lives there from now on.
 void move_in(const Home& home, const std::string& account) {
     if (!home.belongs_to_another) {
         const RunResult result = run({"chown", "-h", account + ":" + home.group, home.path});
@@ -117,32 +113,36 @@ void leave(const Home& home) {
 
 // --- Passwords ---
 
+bool is_suspended(const std::string& home) {
+    return truthy(accounts::user_value(Owners().owning_tenant_of(home), "ftp_suspended"));
+}
+
 // Sets a password. That unlocks an account, so one of a tenant who is over quota is locked again
 // before any enforcement could look.
-RunResult set_password(const std::string& account, const std::string& password) {
+RunResult set_password(const std::string& account, const std::string& password, const std::string& home) {
     RunResult result;
     accounts::with_quota_lock([&] {
         result = run({"chpasswd"}, {.input = account + ":" + password + "\n"});
-        const Owners owners;
-        const auto user = owners.account(account);
-        const std::string tenant = user ? owners.owning_tenant_of(user->home) : "";
-        if (truthy(accounts::user_value(tenant, "ftp_suspended"))) accounts::set_ftp_locked({account}, true);
+        if (is_suspended(home)) accounts::set_ftp_locked({account}, true);
     });
     return result;
 }
 
 // --- Creating ---
 
-// Everything after the Unix user itself. Throws with a text for the user.
+// Everything after the Unix user itself. Throws with a text for the user. The folder comes last: one
+// that was there before must not end up with an owner who is taken back.
 void finish_account(const std::string& name, const std::string& password, const Home& home) {
     try {
-        move_in(home, name);
+        const RunResult result = set_password(name, password, home.path);
+        if (!result.ok()) throw ValueError("Failed to set password: " + complaint(result));
         accounts::userlist_add(name);
+        move_in(home, name);
+    } catch (const ValueError&) {
+        throw;
     } catch (const std::exception& error) {
         throw ValueError("Could not finish creating the account: " + std::string(error.what()));
     }
-    const RunResult result = set_password(name, password);
-    if (!result.ok()) throw ValueError("Failed to set password: " + complaint(result));
 }
 
 // Takes a half-made account back; returns what the user must hear.
@@ -195,6 +195,14 @@ const accounts::FtpAccount& named_account(const Owners& owners, const std::strin
     return *account;
 }
 
+// An account of a suspended tenant is locked; it isn't any more once it lives elsewhere.
+void follow_suspension(const std::string& account, const std::string& from, const std::string& to) {
+    accounts::with_quota_lock([&] {
+        const bool suspended = is_suspended(to);
+        if (is_suspended(from) != suspended) accounts::set_ftp_locked({account}, suspended);
+    });
+}
+
 void change_home(const accounts::FtpAccount& account, const std::string& path) {
     const Home home = prepare_home(path, account.name);
     const RunResult result = run({"usermod", "-d", path, account.name});
@@ -206,7 +214,8 @@ void change_home(const accounts::FtpAccount& account, const std::string& path) {
         const RunResult regrouped = run({"usermod", "-g", home.group, account.name});
         if (!regrouped.ok()) log_warning("usermod -g %s %s failed: %s", home.group, account.name, trim(regrouped.err));
     }
-    move_in(home, account.name);
+    if (!home.belongs_to_another) move_in(home, account.name);
+    follow_suspension(account.name, account.real_home, path);
 }
 
 // Applies an edit form and names what changed. The text of the ValueError is for the user.
@@ -218,7 +227,7 @@ std::vector<std::string> apply_edit(const accounts::FtpAccount& account) {
 
     std::vector<std::string> changes;
     if (!password.empty()) {
-        const RunResult result = set_password(account.name, password);
+        const RunResult result = set_password(account.name, password, account.real_home);
         if (!result.ok()) throw ValueError("Failed to set password: " + complaint(result));
         changes.push_back(web::t("ftp_edit_pw_done"));
     }
@@ -238,28 +247,28 @@ Response edit_page(const accounts::FtpAccount& account) {
 
 // --- Deleting ---
 
-// The accounts, apart from this one, that live in a folder or below it.
-std::vector<std::string> sharers(const Owners& owners, const accounts::FtpAccount& account) {
+std::vector<std::string> living_in(const Owners& owners, const std::string& folder) {
     std::vector<std::string> names;
-    for (const auto& other : owners.accounts())
-        if (other.has_unix_user && other.name != account.name && is_within(other.real_home, account.real_home))
-            names.push_back(other.name);
+    for (const auto& account : owners.accounts())
+        if (account.has_unix_user && is_within(account.real_home, folder)) names.push_back(account.name);
     std::sort(names.begin(), names.end());
     return names;
 }
 
 // What became of a deleted account's folder, as the end of the message.
-std::string after_folder(const Owners& owners, const accounts::FtpAccount& account, bool purge) {
-    const std::string kept = " Its folder and data were kept.";
-    const bool has_folder = account.has_unix_user && account.home.starts_with(STORAGE_ROOT + "/") && is_folder(account.home);
-    // A tenant's home holds more than this account's backups.
-    if (!purge || !has_folder || owners.is_tenant_home(account.home)) return kept;
-    if (auto names = sharers(owners, account); !names.empty()) {
+std::string after_folder(const accounts::FtpAccount& account, bool purge) {
+    const Owners owners;
+    if (purge && account.has_unix_user) {
+        auto names = living_in(owners, account.real_home);
         names.resize(std::min<size_t>(names.size(), 6));
-        return format(" Its folder was kept — it still holds the home of: %s.", join(names, ", "));
+        if (!names.empty())
+            return format(" Its folder was kept — it still holds the home of: %s.", join(names, ", "));
+        // The whole storage, a disk or a tenant's home holds more than this account's backups.
+        if (folder_move_block(owners, account.real_home).empty())
+            return remove_tree(account.real_home) ? " Its folder and all data were permanently removed."
+                                                  : " (folder removal failed: some files could not be removed)";
     }
-    if (remove_tree(account.real_home)) return " Its folder and all data were permanently removed.";
-    return " (folder removal failed: some files could not be removed)";
+    return " Its folder and data were kept.";
 }
 
 }  // namespace
@@ -296,8 +305,7 @@ Response reset_pw() {
     if (!web::valid_username(name)) return back(url_for("index"), "Invalid request.");
     if (const auto problem = web::password_policy_error(password)) return back(url_for("index"), *problem);
     const Owners owners;
-    named_account(owners, name);
-    const RunResult result = set_password(name, password);
+    const RunResult result = set_password(name, password, named_account(owners, name).real_home);
     if (!result.ok()) return back(url_for("index"), "Failed to reset password: " + trim(result.err));
     return back(url_for("index"), "Password updated for '" + name + "'.", "ok");
 }
@@ -307,14 +315,15 @@ Response del_user() {
     if (!web::valid_username(name)) fail(400);
     const Owners owners;
     const auto account = owners.account(name);
-    if (!account || !owners.account_in_jail(name)) fail(403);
+    // A name that is only left in the list belongs to nobody's area.
+    if (!account || !(account->has_unix_user ? owners.account_in_jail(name) : web::is_admin())) fail(403);
     const RunResult result = run({"userdel", name});
     // Somebody may be logged in: then nothing has happened, and nothing must be said to have.
     if (!result.ok() && system_user_exists(name))
         return back(url_for("index"), "Account '" + name + "' could not be deleted: " + complaint(result));
     accounts::userlist_remove(name);
-    return back(url_for("index"),
-                "Account '" + name + "' deleted." + after_folder(owners, *account, request().form().get("purge") == "1"), "ok");
+    const bool purge = request().form().get("purge") == "1";
+    return back(url_for("index"), "Account '" + name + "' deleted." + after_folder(*account, purge), "ok");
 }
 
 }  // namespace zarn::admin
