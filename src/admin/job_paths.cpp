@@ -36,6 +36,7 @@ int repoint_saved_paths(const std::vector<MovedFolder>& moved) {
     if (moved.empty()) return 0;
     int changed = 0;
     for (scheduler::JobPaths job : scheduler::job_paths()) {
+        if (job.owner.empty()) continue;  // it has no area, so its paths lead nowhere
         bool touched = job.output && repoint(*job.output, job, moved);
         if (job.script_file) touched = repoint(*job.script_file, job, moved) || touched;
         if (!touched) continue;
