@@ -117,7 +117,8 @@ TEST_F(Admin, DeletingSaysWhatHappened) {
               std::string::npos);
     EXPECT_TRUE(exists(binary));
     EXPECT_EQ(accounts::read_userlist().size(), 2u);
-    run({"kill", trim(holder.out)});
+    const std::string process = trim(holder.out);
+    run({"sh", "-c", "kill " + process + "; while kill -0 " + process + "; do sleep 0.01; done"});
 
     EXPECT_EQ(erase("laptop", "1"), "Account 'laptop' deleted. Its folder was kept — it still holds the home of: inner.");
     EXPECT_EQ(erase("inner", "1"), "Account 'inner' deleted. Its folder and all data were permanently removed.");
