@@ -50,26 +50,26 @@ bool is_private_place(const std::string& path) {
     }
 }
 
-std::string first_six(std::vector<std::string> names) {
-    names.resize(std::min<size_t>(names.size(), 6));
-    return join(names, ", ");
-}
-
 // Why the folder must stay as it is; "" when it needn't.
 std::string refusal(const Owners& owners, const std::string& path) {
     const std::string block = folder_move_block(owners, path);
     if (block == "missing") return "Folder not found.";
-    if (block == "datastore") return "This is a datastore (a mounted disk) — manage it from the Storage page.";
+    if (block == "datastore")
+        return "This is a datastore (a mounted disk) — manage it from the Storage page.";
     if (block == "tenant") return "This is a tenant's area — manage it from the Tenants page.";
-    if (block == "account") return "This is an FTP account's main folder — rename it by editing the account.";
+    if (block == "account")
+        return "This is an FTP account's main folder — rename it by editing the account.";
     if (block == "nested")
-        return format("This folder holds the home of FTP account(s): %s. Move those accounts first (otherwise their "
-                      "access would break).",
-                      first_six(owners.accounts_under(path)));
+        return format(
+            "This folder holds the home of FTP account(s): %s. Move those accounts first "
+            "(otherwise their access would break).",
+            first_six(owners.accounts_under(path)));
     return "";
 }
 
-std::string jobs_note(int jobs) { return jobs ? format(" %d scheduled job(s) updated.", jobs) : ""; }
+std::string jobs_note(int jobs) {
+    return jobs ? format(" %d scheduled job(s) updated.", jobs) : "";
+}
 
 // Outside every account's home things keep the owner that they have.
 void give_to_owner(const Owners& owners, const std::string& path, mode_t mode) {
@@ -90,8 +90,10 @@ struct Selection {
             const std::string path = web::safe_subpath(files::detok(token));
             const auto status = lstat_of(path);
             if (status && parent_path(path) == destination) return;
-            if (status && take(path, status->st_mode)) moved++;
-            else failed++;
+            if (status && take(path, status->st_mode))
+                moved++;
+            else
+                failed++;
         } catch (const ValueError&) {  // a bad token, or a place that is closed to the user
             failed++;
         } catch (const OsError& error) {
@@ -111,7 +113,8 @@ struct Selection {
         return true;
     }
     bool take_folder(const std::string& path, const std::string& target) {
-        if (!folder_move_block(owners, path).empty() || is_within(destination, path) || !move_to(path, target))
+        if (!folder_move_block(owners, path).empty() || is_within(destination, path) ||
+            !move_to(path, target))
             return false;
         own_folder_tree(owners, target);
         folders.push_back({path, target});
@@ -120,10 +123,13 @@ struct Selection {
 };
 
 std::string outcome(const Selection& selection, int jobs) {
-    if (selection.moved == 0 && selection.failed == 0) return "Everything selected is already in that folder.";
-    if (selection.moved == 0) return format("Nothing moved — %d item(s) could not be moved.", selection.failed);
+    if (selection.moved == 0 && selection.failed == 0)
+        return "Everything selected is already in that folder.";
+    if (selection.moved == 0)
+        return format("Nothing moved — %d item(s) could not be moved.", selection.failed);
     return format("Moved %d item(s).", selection.moved) +
-           (selection.failed ? format(" %d could not be moved.", selection.failed) : "") + jobs_note(jobs);
+           (selection.failed ? format(" %d could not be moved.", selection.failed) : "") +
+           jobs_note(jobs);
 }
 
 }  // namespace
@@ -134,7 +140,8 @@ Response make_folder() {
         base = files::detok(field("base"));
     } catch (const ValueError&) {  // then at the top
     }
-    const std::string name = field("folder"), here = base.empty() ? url_for("index") : files::browse_href(base);
+    const std::string name = field("folder"),
+                      here = base.empty() ? url_for("index") : files::browse_href(base);
     if (!web::valid_folder(name)) return back(here, "Invalid folder name.");
     std::string path;
     try {
@@ -155,40 +162,48 @@ Response make_folder() {
 Response rename_folder() {
     const std::string here = files::browse_href(sent_path("base")), path = sent_place("path");
     const std::string name = field("newname"), target = join_path(parent_path(path), name);
-    if (const std::string reason = refusal(Owners(), path); !reason.empty()) return back(here, reason);
+    if (const std::string reason = refusal(Owners(), path); !reason.empty())
+        return back(here, reason);
     if (!web::valid_folder(name)) return back(here, "Invalid folder name.");
     if (is_datastore_place(target)) return back(here, RESERVED);
     if (is_private_place(target)) return back(here, "Invalid folder name.");
     if (target == path) return redirect(here);
     try {
-        if (!move_to(path, target)) return back(here, "A file or folder with that name already exists here.");
+        if (!move_to(path, target))
+            return back(here, "A file or folder with that name already exists here.");
     } catch (const OsError& error) {
         return back(here, "Rename failed: " + error.reason());
     }
     const int jobs = repoint_saved_paths({{path, target}});
-    log_info("folder rename user=%s %r -> %r jobs_repointed=%d", session().text("user"), path, target, jobs);
+    log_info("folder rename user=%s %r -> %r jobs_repointed=%d", session().text("user"), path,
+             target, jobs);
     return back(here, format("Folder renamed to '%s'.%s", name, jobs_note(jobs)), "ok");
 }
 
 Response move_folder() {
     const std::string here = files::browse_href(sent_path("current"));
     const std::string path = sent_place("path"), destination = sent_place("dest");
-    const std::string target = join_path(destination, base_name(path)), name = disp(base_name(path));
+    const std::string target = join_path(destination, base_name(path)),
+                      name = disp(base_name(path));
     const Owners owners;
-    if (const std::string reason = refusal(owners, path); !reason.empty()) return back(here, reason);
+    if (const std::string reason = refusal(owners, path); !reason.empty())
+        return back(here, reason);
     if (!is_folder(destination)) return back(here, "Destination folder does not exist.");
     if (is_within(destination, path)) return back(here, "You can't move a folder into itself.");
     if (parent_path(path) == destination) return redirect(here);
     if (is_datastore_place(target)) return back(here, RESERVED);
-    if (is_private_place(target)) return back(here, "That destination would hide the folder from the web UI.");
+    if (is_private_place(target))
+        return back(here, "That destination would hide the folder from the web UI.");
     try {
-        if (!move_to(path, target)) return back(here, format("A folder named '%s' already exists there.", name));
+        if (!move_to(path, target))
+            return back(here, format("A folder named '%s' already exists there.", name));
     } catch (const OsError& error) {
         return back(here, "Move failed: " + error.reason());
     }
     own_folder_tree(owners, target);
     const int jobs = repoint_saved_paths({{path, target}});
-    log_info("folder move user=%s %r -> %r jobs_repointed=%d", session().text("user"), path, target, jobs);
+    log_info("folder move user=%s %r -> %r jobs_repointed=%d", session().text("user"), path, target,
+             jobs);
     return back(here, format("Folder '%s' moved.%s", name, jobs_note(jobs)), "ok");
 }
 
@@ -207,9 +222,10 @@ Response move_files() {
     Selection selection{destination};
     for (const std::string& source : sources) selection.take(source);
     const int jobs = repoint_saved_paths(selection.folders);
-    log_info("move user=%s dest=%r moved=%d failed=%d repointed=%d", session().text("user"), chosen, selection.moved,
-             selection.failed, jobs);
-    return back(here, outcome(selection, jobs), selection.moved || !selection.failed ? "ok" : "err");
+    log_info("move user=%s dest=%r moved=%d failed=%d repointed=%d", session().text("user"), chosen,
+             selection.moved, selection.failed, jobs);
+    return back(here, outcome(selection, jobs),
+                selection.moved || !selection.failed ? "ok" : "err");
 }
 
 }  // namespace zarn::admin

@@ -18,12 +18,14 @@ std::string new_place(const std::string& path, const std::vector<MovedFolder>& m
 }
 
 // One saved path of a job. True when it changed.
-bool repoint(std::string& saved, const scheduler::JobPaths& job, const std::vector<MovedFolder>& moved) {
+bool repoint(std::string& saved, const scheduler::JobPaths& job,
+             const std::vector<MovedFolder>& moved) {
     const std::string jail = scheduler::owner_jail(job.owner);
     const std::string place = new_place(real_path(join_path(jail, saved)), moved);
     if (place.empty()) return false;
     if (!is_within(place, jail)) {
-        log_warning("job %s output/script folder moved out of owner %s's jail; left stale", job.id, job.owner);
+        log_warning("job %s output/script folder moved out of owner %s's jail; left stale", job.id,
+                    job.owner);
         return false;
     }
     saved = place == jail ? "" : place.substr(jail.size() + 1);

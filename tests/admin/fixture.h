@@ -19,8 +19,9 @@ constexpr const char* PASSWORD = "a good password";
 
 // The tenants are alice and bob. Accounts are real and gone with the test's private host.
 struct Admin : ::testing::Test {
-    Panel panel{{{"web_users",
-                  {{"alice", Panel::user("alice", "tenant")}, {"bob", Panel::user("bob", "tenant")}}}}};
+    Panel panel{
+        {{"web_users",
+          {{"alice", Panel::user("alice", "tenant")}, {"bob", Panel::user("bob", "tenant")}}}}};
     Client admin = panel.signed_in("admin"), alice = panel.signed_in("alice");
 
     void TearDown() override {
@@ -31,10 +32,14 @@ struct Admin : ::testing::Test {
 
     static std::string add(Client& client, const std::string& name, const std::string& folder = "",
                            const std::string& password = PASSWORD) {
-        return client.said(client.post("/users/add", {{"username", name}, {"password", password},
-                                                       {"folder_select", "__new__"}, {"new_folder", folder}}));
+        return client.said(client.post("/users/add", {{"username", name},
+                                                      {"password", password},
+                                                      {"folder_select", "__new__"},
+                                                      {"new_folder", folder}}));
     }
-    static std::string entry(const std::string& name) { return trim(run({"getent", "passwd", name}).out); }
+    static std::string entry(const std::string& name) {
+        return trim(run({"getent", "passwd", name}).out);
+    }
     // "P" for an account with a password, "L" for a locked one.
     static std::string state(const std::string& name) {
         return split(run({"passwd", "-S", name}).out + "  ", " ").at(1);

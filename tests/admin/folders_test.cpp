@@ -13,15 +13,19 @@ using files::path_token;
 
 struct Folders : Admin {
     std::string make(Client& client, const std::string& name, const std::string& base = "") {
-        return client.said(client.post("/folders/create", {{"folder", name}, {"base", path_token(base)}}));
+        return client.said(
+            client.post("/folders/create", {{"folder", name}, {"base", path_token(base)}}));
     }
     std::string rename(Client& client, const std::string& path, const std::string& name) {
-        return client.said(client.post("/folders/rename", {{"path", path_token(path)}, {"newname", name}}));
+        return client.said(
+            client.post("/folders/rename", {{"path", path_token(path)}, {"newname", name}}));
     }
     std::string move(Client& client, const std::string& path, const std::string& to) {
-        return client.said(client.post("/folders/move", {{"path", path_token(path)}, {"dest", path_token(to)}}));
+        return client.said(
+            client.post("/folders/move", {{"path", path_token(path)}, {"dest", path_token(to)}}));
     }
-    std::string move_all(Client& client, const std::vector<std::string>& paths, const std::string& to) {
+    std::string move_all(Client& client, const std::vector<std::string>& paths,
+                         const std::string& to) {
         Values form{{"dest", path_token(to)}};
         for (const auto& path : paths) form.add("srcs", path_token(path));
         return client.said(client.post("/move", form));
@@ -44,10 +48,13 @@ TEST_F(Folders, MoveWithOwnersAndJobsFollowing) {
     make_folders(at("alice/ab"));
     replace_file(at("alice/a/file"), "x");
     Db d(panel.data + "/app.db");
-    for (const auto& [id, owner, kind, output, script] : std::vector<std::array<std::string, 5>>{
-             {"1", "alice", "inline", "a/deep", "a/file"}, {"2", "alice", "file", "ab", "a/file"},
-             {"3", "admin", "inline", "alice/a", ""}, {"4", "bob", "inline", "", ""}})
-        d.run("INSERT INTO jobs(id, owner, name, kind, output, script) VALUES(?,?,?,?,?,?)", id, owner, id, kind, output, script);
+    for (const auto& [id, owner, kind, output, script] :
+         std::vector<std::array<std::string, 5>>{{"1", "alice", "inline", "a/deep", "a/file"},
+                                                 {"2", "alice", "file", "ab", "a/file"},
+                                                 {"3", "admin", "inline", "alice/a", ""},
+                                                 {"4", "bob", "inline", "", ""}})
+        d.run("INSERT INTO jobs(id, owner, name, kind, output, script) VALUES(?,?,?,?,?,?)", id,
+              owner, id, kind, output, script);
     d.commit();
 
     EXPECT_EQ(move(alice, "a", "laptop"), "Folder 'a' moved. 3 scheduled job(s) updated.");
@@ -66,7 +73,8 @@ TEST_F(Folders, MoveToAnotherDiskAsTheyAre) {
     make_folders(at("datastore1"));
     ASSERT_TRUE(run({"mount", "-t", "tmpfs", "disk", at("datastore1")}).ok());
     EXPECT_EQ(move(admin, "alice/\xff", "datastore1"), "Folder '\ufffd' moved.");
-    EXPECT_EQ(trim(run({"stat", "-c", "%u:%g %a", at("datastore1/\xff/file")}).out), "1234:4321 604");
+    EXPECT_EQ(trim(run({"stat", "-c", "%u:%g %a", at("datastore1/\xff/file")}).out),
+              "1234:4321 604");
     EXPECT_FALSE(exists(at("alice/\xff")));
     run({"umount", at("datastore1")});
 }
@@ -76,10 +84,12 @@ TEST_F(Folders, ThatOthersDependOnStay) {
     make_folders(at("alice/x/y"));
     make_folders(at("alice/backups/x"));
     EXPECT_EQ(rename(alice, "backups", "b"),
-              "This folder holds the home of FTP account(s): laptop. Move those accounts first (otherwise their access would break).");
+              "This folder holds the home of FTP account(s): laptop. Move those accounts first "
+              "(otherwise their access would break).");
     EXPECT_EQ(rename(alice, "backups/laptop", "b"),
               "This is an FTP account's main folder — rename it by editing the account.");
-    EXPECT_EQ(rename(admin, "alice", "b"), "This is a tenant's area — manage it from the Tenants page.");
+    EXPECT_EQ(rename(admin, "alice", "b"),
+              "This is a tenant's area — manage it from the Tenants page.");
     EXPECT_EQ(move(alice, "x", "x/y"), "You can't move a folder into itself.");
     EXPECT_EQ(move(alice, "x", "backups"), "A folder named 'x' already exists there.");
     make_folders(at("plain"));
@@ -97,7 +107,8 @@ TEST_F(Folders, SelectionsMoveWithoutReplacing) {
     EXPECT_EQ(read_file(at("alice/in/a.txt")), "alice/in/a.txt");
     EXPECT_EQ(read_file(at("alice/in/a (1).txt")), "alice/a.txt");
     EXPECT_EQ(move_all(alice, {}, "in"), "Everything selected is already in that folder.");
-    EXPECT_EQ(move_all(alice, {"in"}, "in/folder"), "Nothing moved — 1 item(s) could not be moved.");
+    EXPECT_EQ(move_all(alice, {"in"}, "in/folder"),
+              "Nothing moved — 1 item(s) could not be moved.");
 }
 
 // --- Choosing a destination ---
@@ -110,14 +121,16 @@ json_array destinations(const std::string& root) {
 std::string shown(const json_array& folders) {
     std::string text;
     for (const json& folder : folders)
-        text += std::string(size_t(int_of(member(folder, "depth"))), '>') + text_of(member(folder, "name")) + " ";
+        text += std::string(size_t(int_of(member(folder, "depth"))), '>') +
+                text_of(member(folder, "name")) + " ";
     return text;
 }
 
 TEST(Destinations, AreAllFoldersInOrder) {
     const testing::TempFolder root;
     STORAGE_ROOT = root.path;
-    for (const char* name : {"gamma", "alpha/lost+found", "alpha/z/deep", "alpha/b", "Beta", ".hidden", ".zarn-tmp"})
+    for (const char* name :
+         {"gamma", "alpha/lost+found", "alpha/z/deep", "alpha/b", "Beta", ".hidden", ".zarn-tmp"})
         make_folders(root / name);
     replace_file(root / "file", "");
     ASSERT_EQ(symlink("alpha", (root / "link").c_str()), 0);

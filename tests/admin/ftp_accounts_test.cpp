@@ -14,7 +14,8 @@ TEST_F(Admin, ATenantsAccountIsARealOneInItsHome) {
     EXPECT_EQ(state("laptop"), "P");
 
     // Outside every tenant's home the group is the account's own.
-    EXPECT_EQ(add(admin, "nas", "/common/nas/"), "FTP account 'nas' created in folder 'common/nas'.");
+    EXPECT_EQ(add(admin, "nas", "/common/nas/"),
+              "FTP account 'nas' created in folder 'common/nas'.");
     EXPECT_EQ(owner(at("common/nas")), "nas:tg-nas 750");
 }
 
@@ -22,12 +23,14 @@ TEST_F(Admin, RefusedAccountsLeaveNothingBehind) {
     replace_file(at("file"), "");
     make_folders(at("datastore1"));
     for (const auto& [name, folder, password, text] : std::vector<std::array<std::string, 4>>{
-             {"Upper", "", PASSWORD, "Invalid username. Use lowercase letters, digits, _ and - (start with a letter)."},
+             {"Upper", "", PASSWORD,
+              "Invalid username. Use lowercase letters, digits, _ and - (start with a letter)."},
              {"vovirud", "", PASSWORD, "'vovirud' is reserved by the system and cannot be used."},
              {"x", "", "short", "Password must be at least 8 characters."},
              {"x", "a/../../b", PASSWORD, "Invalid folder name."},
              {"x", "lost+found", PASSWORD, "Invalid folder name."},
-             {"x", "datastore1", PASSWORD, "An FTP account can't be homed on a datastore. Use a subfolder inside it."},
+             {"x", "datastore1", PASSWORD,
+              "An FTP account can't be homed on a datastore. Use a subfolder inside it."},
              {"x", "file", PASSWORD, "Could not create folder: File exists"},
              {"_apt", "new", PASSWORD, "System user '_apt' already exists."}})
         EXPECT_EQ(add(admin, name, folder, password), text) << name << " " << folder;
@@ -41,7 +44,8 @@ TEST_F(Admin, AnAccountWhosePasswordIsRefusedIsTakenBack) {
     const std::string rules = "/etc/pam.d/chpasswd", usual = read_file(rules);
     replace_file(rules, "password requisite pam_deny.so\n");
     for (const char* folder : {"old", "new"})
-        EXPECT_TRUE(add(alice, "laptop", folder).starts_with("Failed to set password: chpasswd: (user laptop)"));
+        EXPECT_TRUE(add(alice, "laptop", folder)
+                        .starts_with("Failed to set password: chpasswd: (user laptop)"));
     replace_file(rules, usual);
     EXPECT_EQ(entry("laptop"), "");
     EXPECT_EQ(accounts::read_userlist().size(), 0u);
@@ -55,12 +59,14 @@ TEST_F(Admin, AccountsOfASuspendedTenantStayLocked) {
     run({"truncate", "-s", "11G", at("alice/laptop/big")});
     alice.get("/");
     EXPECT_EQ(state("laptop"), "L");
-    EXPECT_EQ(alice.said(alice.post("/users/reset", {{"username", "laptop"}, {"password", PASSWORD}})),
-              "Password updated for 'laptop'.");
+    EXPECT_EQ(
+        alice.said(alice.post("/users/reset", {{"username", "laptop"}, {"password", PASSWORD}})),
+        "Password updated for 'laptop'.");
     EXPECT_EQ(state("laptop"), "L");
     add(alice, "phone");
     EXPECT_EQ(state("phone"), "L");
-    admin.post("/users/edit?username=laptop", {{"folder_select", "__new__"}, {"new_folder", "elsewhere"}});
+    admin.post("/users/edit?username=laptop",
+               {{"folder_select", "__new__"}, {"new_folder", "elsewhere"}});
     EXPECT_EQ(state("laptop"), "P");
 }
 
@@ -83,7 +89,8 @@ TEST_F(Admin, OnlyTheOwnAccountsCanBeTouched) {
     add(alice, "laptop");
     Client bob = panel.signed_in("bob");
     EXPECT_EQ(bob.get("/users/edit?username=laptop").status, 403);
-    EXPECT_EQ(bob.post("/users/reset", {{"username", "laptop"}, {"password", PASSWORD}}).status, 403);
+    EXPECT_EQ(bob.post("/users/reset", {{"username", "laptop"}, {"password", PASSWORD}}).status,
+              403);
     EXPECT_EQ(bob.post("/users/delete", {{"username", "laptop"}, {"purge", "1"}}).status, 403);
     EXPECT_EQ(admin.get("/users/edit?username=daemon").status, 404);
     EXPECT_TRUE(alice.get("/users/edit?username=laptop").has("Keep current folder: laptop"));
@@ -93,10 +100,13 @@ TEST_F(Admin, EditingMovesTheHomeAndNotTheFiles) {
     add(alice, "laptop");
     replace_file(at("alice/laptop/a"), "x");
     const std::string before = run({"getent", "shadow", "laptop"}).out;
-    auto edit = [&](const Values& form) { return alice.said(alice.post("/users/edit?username=laptop", form)); };
+    auto edit = [&](const Values& form) {
+        return alice.said(alice.post("/users/edit?username=laptop", form));
+    };
     EXPECT_EQ(edit({}), "No changes were made.");
-    EXPECT_EQ(edit({{"password", "another one"}, {"folder_select", "__new__"}, {"new_folder", "desk"}}),
-              "Account 'laptop' updated (password, folder).");
+    EXPECT_EQ(
+        edit({{"password", "another one"}, {"folder_select", "__new__"}, {"new_folder", "desk"}}),
+        "Account 'laptop' updated (password, folder).");
     EXPECT_EQ(split(entry("laptop"), ":").at(5), at("alice/desk"));
     EXPECT_EQ(owner(at("alice/desk")), "laptop:tg-alice 750");
     EXPECT_TRUE(exists(at("alice/laptop/a")));
@@ -112,16 +122,20 @@ TEST_F(Admin, DeletingSaysWhatHappened) {
     // Somebody is logged in: userdel refuses, and the account must stay listed with all its data.
     const std::string binary = at("alice/laptop/hold");
     run({"cp", "/bin/sleep", binary});
-    const RunResult holder = run({"setpriv", "--reuid=laptop", "--clear-groups", "sh", "-c", "sleep 5 >/dev/null 2>&1 & echo $!"});
-    EXPECT_NE(erase("laptop", "1").find("could not be deleted: userdel: user laptop is currently used by process"),
+    const RunResult holder = run({"setpriv", "--reuid=laptop", "--clear-groups", "sh", "-c",
+                                  "sleep 5 >/dev/null 2>&1 & echo $!"});
+    EXPECT_NE(erase("laptop", "1")
+                  .find("could not be deleted: userdel: user laptop is currently used by process"),
               std::string::npos);
     EXPECT_TRUE(exists(binary));
     EXPECT_EQ(accounts::read_userlist().size(), 2u);
     const std::string process = trim(holder.out);
     run({"sh", "-c", "kill " + process + "; while kill -0 " + process + "; do sleep 0.01; done"});
 
-    EXPECT_EQ(erase("laptop", "1"), "Account 'laptop' deleted. Its folder was kept — it still holds the home of: inner.");
-    EXPECT_EQ(erase("inner", "1"), "Account 'inner' deleted. Its folder and all data were permanently removed.");
+    EXPECT_EQ(erase("laptop", "1"),
+              "Account 'laptop' deleted. Its folder was kept — it still holds the home of: inner.");
+    EXPECT_EQ(erase("inner", "1"),
+              "Account 'inner' deleted. Its folder and all data were permanently removed.");
     EXPECT_TRUE(exists(binary));
     EXPECT_FALSE(exists(at("alice/laptop/inner")));
     EXPECT_EQ(erase("inner", "1"), "status 403");
