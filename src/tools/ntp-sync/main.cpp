@@ -11,6 +11,7 @@
 #include "platform/process.h"
 #include "platform/sntp.h"
 #include "platform/text.h"
+#include "step.h"
 
 namespace zarn {
 namespace {
@@ -18,8 +19,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr const char* NTP_CONF = "/etc/openntpd/ntpd.conf";
-constexpr double DAY = 86400, MAX_STEP = 400 * DAY;
-constexpr double UNSET_BEFORE = 1600000000;  // a clock in a year before 2020 lost its battery
 
 // The panel waits 30 seconds: the servers and three commands have to fit in.
 constexpr auto SERVERS_LIMIT = 12s, COMMAND_LIMIT = 5s;
@@ -72,10 +71,9 @@ int synchronise(bool force) {
 
     const Answer& best = answers.front();
     const int64_t time = best.time_now();
-    const double clock = now(), drift = std::fabs(double(time) - clock);
-    if (drift > MAX_STEP && !force && clock >= UNSET_BEFORE)
-        return fail(format(
-            "refusing to move the clock by %d days (use --force if this is intended)", drift / DAY));
+    if (const int days = days_too_far(time, now()); days && !force)
+        return fail(
+            format("refusing to move the clock by %d days (use --force if this is intended)", days));
 
     try {
         const auto date = run({"date", "-s", format("@%d", time)}, {.timeout = COMMAND_LIMIT});
