@@ -45,8 +45,8 @@ std::optional<int64_t> time_in(const std::string& answer, const std::string& req
 // "" when nothing comes. Connected, the socket takes datagrams from this address alone.
 std::string exchange(const addrinfo& address, const std::string& request,
                      std::chrono::milliseconds timeout) {
-    const Fd socket(::socket(address.ai_family, address.ai_socktype | SOCK_CLOEXEC,
-                             address.ai_protocol));
+    const Fd socket(
+        ::socket(address.ai_family, address.ai_socktype | SOCK_CLOEXEC, address.ai_protocol));
     const timeval limit{timeout.count() / 1000, timeout.count() % 1000 * 1000};
     std::string answer(PACKET, '\0');
     if (::setsockopt(socket.get(), SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit) != 0 ||

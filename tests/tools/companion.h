@@ -1,5 +1,5 @@
-// Runs the programs beside the panel. All that they find on PATH are stand-ins, which write down how
-// they are called: no clock is set and no service restarted, wherever these tests run.
+// Runs the programs beside the panel. All that they find on PATH are stand-ins, which write down
+// how they are called: no clock is set and no service restarted, wherever these tests run.
 #pragma once
 
 #include <filesystem>

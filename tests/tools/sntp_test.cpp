@@ -83,7 +83,8 @@ TEST(Sntp, ReadsTheServersOfOpenntpd) {
              {"\t server  2001:db8::1 weight 5\r\nserver x.test # near\rservers y.test\n",
               {"2001:db8::1", "x.test", "y.test"}},
              {"\xff bytes in no encoding\nserver\u00a0x.test\fserver y.test\n", {"x.test"}},
-             {"#server a\n# server a\nServer a\nserver\nservera\nserver # a\nlisten on *\n", pool}}) {
+             {"#server a\n# server a\nServer a\nserver\nservera\nserver # a\nlisten on *\n",
+              pool}}) {
         replace_file(file, text);
         EXPECT_EQ(configured_servers(file), hosts) << text;
     }

@@ -69,22 +69,22 @@ TEST_F(Watchdog, CountsOnFromWhateverTheStateFileHolds) {
     struct Case {
         std::string before, after;
     };
-    for (const auto& [before, after] : std::vector<Case>{
-             {R"({"fails": 1.5, "x": 1})", R"({"fails": 2.5, "x": 1})"},
-             {R"({"note": "\u00e9"})", R"({"note": "\u00e9", "fails": 1})"},
-             {R"({"fails": true})", R"({"fails": 2})"},
-             {R"({"fails": 7})", R"({"fails": 0})"},
-             // None of these may end this look, or every later one.
-             {R"({"fails": null})", R"({"fails": 1})"},
-             {R"({"fails": [2]})", R"({"fails": 1})"},
-             {R"({"fails": "2"})", R"({"fails": 1})"},
-             {R"({"fails": NaN})", R"({"fails": 1})"},
-             {R"({"fails": 9223372036854775807})", R"({"fails": 1})"},
-             {"[2]", R"({"fails": 1})"},
-             {"\xEF\xBB\xBF{\"fails\": 1}", R"({"fails": 1})"},
-             {R"({"fails")", R"({"fails": 1})"},
-             {std::string(100000, '['), R"({"fails": 1})"},
-             {"", R"({"fails": 1})"}}) {
+    for (const auto& [before, after] :
+         std::vector<Case>{{R"({"fails": 1.5, "x": 1})", R"({"fails": 2.5, "x": 1})"},
+                           {R"({"note": "\u00e9"})", R"({"note": "\u00e9", "fails": 1})"},
+                           {R"({"fails": true})", R"({"fails": 2})"},
+                           {R"({"fails": 7})", R"({"fails": 0})"},
+                           // None of these may end this look, or every later one.
+                           {R"({"fails": null})", R"({"fails": 1})"},
+                           {R"({"fails": [2]})", R"({"fails": 1})"},
+                           {R"({"fails": "2"})", R"({"fails": 1})"},
+                           {R"({"fails": NaN})", R"({"fails": 1})"},
+                           {R"({"fails": 9223372036854775807})", R"({"fails": 1})"},
+                           {"[2]", R"({"fails": 1})"},
+                           {"\xEF\xBB\xBF{\"fails\": 1}", R"({"fails": 1})"},
+                           {R"({"fails")", R"({"fails": 1})"},
+                           {std::string(100000, '['), R"({"fails": 1})"},
+                           {"", R"({"fails": 1})"}}) {
         replace_file(state_file, before);
         EXPECT_EQ(look(), after) << before.substr(0, 100);
     }
@@ -110,18 +110,18 @@ TEST_F(Watchdog, BelievesOnlyA200FromThePanel) {
         std::string answer;
         bool well;
     };
-    for (const auto& [given, well] : std::vector<Case>{
-             {"200 OK", true},
-             {"204 No Content", false},
-             {"304 Not Modified", false},
-             {"500 Internal Server Error", false},
-             {"302 Found\r\nLocation: /well", true},
-             {"307 Temporary Redirect\r\nlocation: http://localhost:8000/well", true},
-             {"302 Found\r\nLocation: /healthz", false},
-             {"302 Found\r\nLocation: https://127.0.0.1:8000/well", false},
-             {"302 Found", false},
-             {"two hundred", false},
-             {"", false}}) {
+    for (const auto& [given, well] :
+         std::vector<Case>{{"200 OK", true},
+                           {"204 No Content", false},
+                           {"304 Not Modified", false},
+                           {"500 Internal Server Error", false},
+                           {"302 Found\r\nLocation: /well", true},
+                           {"307 Temporary Redirect\r\nlocation: http://localhost:8000/well", true},
+                           {"302 Found\r\nLocation: /healthz", false},
+                           {"302 Found\r\nLocation: https://127.0.0.1:8000/well", false},
+                           {"302 Found", false},
+                           {"two hundred", false},
+                           {"", false}}) {
         answer = given;
         remove_file(state_file);
         EXPECT_EQ(look(), well ? "missing" : R"({"fails": 1})") << given;
@@ -200,7 +200,8 @@ TEST_F(Rollback, MovesNothingForABentMarker) {
              {"/x/../bin.bak", "/bin/", "'/x/../bin.bak' -> '/bin/'"},
              {"/.bak", "/", "'/.bak' -> '/'"},
              {json(install + ".BAK"), plain, "'" + install + ".BAK' -> '" + install + "'"},
-             {bak, json(install + std::string(1, 0)), "'" + install + ".bak' -> '" + install + "\\x00'"}}) {
+             {bak, json(install + std::string(1, 0)),
+              "'" + install + ".bak' -> '" + install + "\\x00'"}}) {
         const std::string marker = mark(old, current);
         EXPECT_EQ(look(), R"({"fails": 0})");
         EXPECT_EQ(log(), ACTING + "refusing rollback: marker names an unexpected path pair (" +

@@ -72,8 +72,8 @@ int synchronise(bool force) {
     const Answer& best = answers.front();
     const int64_t time = best.time_now();
     if (const int days = days_too_far(time, now()); days && !force)
-        return fail(
-            format("refusing to move the clock by %d days (use --force if this is intended)", days));
+        return fail(format(
+            "refusing to move the clock by %d days (use --force if this is intended)", days));
 
     try {
         const auto date = run({"date", "-s", format("@%d", time)}, {.timeout = COMMAND_LIMIT});

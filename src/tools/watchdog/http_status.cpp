@@ -86,8 +86,8 @@ int http_status(std::string server, std::string path, int seconds) {
     while (true) {
         const auto head = ask(server, path, seconds);
         const int status = head.empty() ? 0 : status_in(head[0]);
-        const bool moved = status == 301 || status == 302 || status == 303 || status == 307 ||
-                           status == 308;
+        const bool moved =
+            status == 301 || status == 302 || status == 303 || status == 307 || status == 308;
         if (!moved) return status;
         if (visits.size() == MAX_PLACES || !follow(location_in(head), server, path)) return 0;
         if (++visits[server + path] > MAX_VISITS) return 0;

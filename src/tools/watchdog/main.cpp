@@ -1,5 +1,5 @@
-// One look at the panel's service, every minute. The third failed look in a row acts: an update that
-// isn't finished yet is taken back, otherwise the service is restarted.
+// One look at the panel's service, every minute. The third failed look in a row acts: an update
+// that isn't finished yet is taken back, otherwise the service is restarted.
 #include <fcntl.h>
 
 #include <cmath>

@@ -56,7 +56,8 @@ std::string swap_builds(const std::string& old, const std::string& current,
 }  // namespace
 
 bool rollback(const json& marker, const std::string& marker_file) {
-    const std::string old = text_of(member(marker, "old")), current = text_of(member(marker, "new"));
+    const std::string old = text_of(member(marker, "old")),
+                      current = text_of(member(marker, "new"));
     if (!sane_pair(old, current)) {
         logline(format("refusing rollback: marker names an unexpected path pair (%r -> %r)",
                        member(marker, "old"), member(marker, "new")));
