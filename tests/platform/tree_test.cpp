@@ -19,7 +19,8 @@ TEST(Tree, ListsWithTypes) {
     ASSERT_EQ(::symlink("folder", (t / "link").c_str()), 0);
     std::map<std::string, int> types;
     for (auto& entry : list_folder(t.path)) types[entry.name] = entry.type;
-    EXPECT_EQ(types, (std::map<std::string, int>{{"folder", DT_DIR}, {"file", DT_REG}, {"link", DT_LNK}}));
+    EXPECT_EQ(types,
+              (std::map<std::string, int>{{"folder", DT_DIR}, {"file", DT_REG}, {"link", DT_LNK}}));
     EXPECT_THROW(list_folder(t / "file"), OsError);
     EXPECT_THROW(list_folder(t / "missing"), OsError);
 }
@@ -30,8 +31,11 @@ struct SmallTree : TempFolder {
         make_folders(path + "/a");
         make_folders(path + "/b/c");
         make_folders(path + "/b/d/e");
-        for (auto& [name, size] : std::map<std::string, size_t>{
-                 {"/one", 1}, {"/a/two", 2}, {"/b/four", 4}, {"/b/c/eight", 8}, {"/b/d/e/sixteen", 16}})
+        for (auto& [name, size] : std::map<std::string, size_t>{{"/one", 1},
+                                                                {"/a/two", 2},
+                                                                {"/b/four", 4},
+                                                                {"/b/c/eight", 8},
+                                                                {"/b/d/e/sixteen", 16}})
             replace_file(path + name, std::string(size, 'x'));
         if (::symlink("b", (path + "/link").c_str()) != 0) throw_errno(path);
     }
@@ -45,8 +49,15 @@ TEST(Tree, WalksEveryEntryOnceAndNoLinks) {
         EXPECT_EQ(entry.name, base_name(entry.path));
         return entry.path != "b/d";
     });
-    EXPECT_EQ(depths, (std::map<std::string, int>{{"one", 0}, {"a", 0}, {"a/two", 1}, {"b", 0}, {"b/four", 1},
-                                                  {"b/c", 1}, {"b/c/eight", 2}, {"b/d", 1}, {"link", 0}}));
+    EXPECT_EQ(depths, (std::map<std::string, int>{{"one", 0},
+                                                  {"a", 0},
+                                                  {"a/two", 1},
+                                                  {"b", 0},
+                                                  {"b/four", 1},
+                                                  {"b/c", 1},
+                                                  {"b/c/eight", 2},
+                                                  {"b/d", 1},
+                                                  {"link", 0}}));
 }
 
 TEST(Tree, MeasuresFoldersInsideOneAnother) {
@@ -84,7 +95,8 @@ TEST(Tree, MeasuresLargeTreesExactly) {
     for (int i = 0; i < 60; i++) {
         const std::string path = t / format("%d/%d/%d", i % 3, i % 7, i);
         make_folders(path);
-        for (int j = 0; j < 500; j++) Fd(::open((path + "/" + std::to_string(j)).c_str(), O_CREAT | O_WRONLY, 0644));
+        for (int j = 0; j < 500; j++)
+            Fd(::open((path + "/" + std::to_string(j)).c_str(), O_CREAT | O_WRONLY, 0644));
         replace_file(path + "/sized", std::string(size_t(i), 'x'));
     }
     const auto sizes = measure_folders({t.path, t / "1", t / "1/4"});
