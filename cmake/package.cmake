@@ -1,8 +1,10 @@
 # The Debian package: `cpack` in a release build. The program folder is /opt/zarnstorage; everything
 # else of the host is set up by deploy/debian/postinst.
 install(TARGETS zarnstorage DESTINATION .)
-install(DIRECTORY static deploy DESTINATION . USE_SOURCE_PERMISSIONS PATTERN debian EXCLUDE PATTERN systemd EXCLUDE)
-install(FILES deploy/systemd/quenlo.service DESTINATION /lib/systemd/system)
+install(DIRECTORY static deploy DESTINATION . USE_SOURCE_PERMISSIONS
+        PATTERN debian EXCLUDE PATTERN *.service EXCLUDE PATTERN *.timer EXCLUDE)
+file(GLOB units CONFIGURE_DEPENDS deploy/*.service deploy/*/*.service deploy/*/*.timer)
+install(FILES ${units} DESTINATION /lib/systemd/system)
 
 set(CMAKE_INSTALL_PREFIX /opt/zarnstorage)
 set(CPACK_SET_DESTDIR ON)

@@ -110,12 +110,13 @@ test("the appliance, from its package to a restored backup", async (t) => {
     const cookies = (await page.context().cookies()).map(({ name, value }) => `${name}=${value}`).join("; ");
     const token = await page.getAttribute("meta[name=csrf-token]", "content");
     const [status, sent] = run("curl", "-sk", "-o", join(work, "answer"), "-w", "%{http_code} %{size_upload}", "-H", `Cookie: ${cookies}`,
-                               "-H", `X-CSRF-Token: ${token}`, "-F", `file=@${huge}`, `${url}/upload?xhr=1`).split(" ");
+                               "-H", `X-CSRF-Token: ${token}`, "-F", `file=@${huge}`, `${url}/upload?base=&xhr=1`).split(" ");
     assert.equal(status, "413", readFileSync(join(work, "answer"), "utf8"));
     assert.ok(sent < 64 << 20, `${sent} bytes were sent`);
   });
   await t.test("a killed panel comes back, an upgrade keeps everything", async () => {
     inside("pkill", "-9", "-x", "zarnstorage");
+    inside("systemctl", "start", "zarn-watchdog");  // looks once
     inside("sh", "-c", "echo '# mine' >>/etc/vsftpd.conf");
     assert.doesNotMatch(install(), /password/);
     inside("grep", "-q", "^# mine", "/etc/vsftpd.conf");
