@@ -17,6 +17,7 @@
 #include "media/streaming.h"
 #include "reports/dashboard.h"
 #include "scheduler/switches.h"
+#include "settings/settings_page.h"
 #include "web/csrf.h"
 #include "web/errors.h"
 #include "web/first_steps.h"
@@ -146,7 +147,7 @@ std::vector<Route> routes() {
         {"/disks/rescan", POST, {login_required, block_if_stale}, "disks_rescan"},
         {"/disks/add", POST, {login_required, block_if_stale}, "disks_add"},
         {"/disks/remove", POST, {login_required, block_if_stale}, "disks_remove"},
-        {"/settings", GET | POST, {login_required, block_if_stale}, "settings"},
+        {"/settings", GET | POST, {login_required, block_if_stale}, "settings", handler(settings::settings)},
         {"/tenants", GET, {admin_required}, "tenants", handler(admin::tenants)},
         {"/tenants/add", POST, {admin_required, block_if_stale}, "tenant_add", handler(admin::tenant_add)},
         {"/tenants/edit/<name>", GET | POST, {admin_required, block_if_stale}, "tenant_edit", handler(admin::tenant_edit)},

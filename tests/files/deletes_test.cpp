@@ -24,15 +24,6 @@ struct Deletes : ::testing::Test {
             replace_file(at(file), "x");
     }
     std::string at(const std::string& path) const { return join_path(panel.storage, path); }
-    // The message that the next page shows.
-    std::string after(const Reply& reply) {
-        EXPECT_EQ(reply.status, 302);
-        const std::string page = admin.follow(reply).body;
-        const size_t start = page.find("class=\"flash");
-        if (start == page.npos) return "";
-        const size_t text = page.find('>', start) + 1;
-        return page.substr(text, page.find('<', text) - text);
-    }
 };
 
 TEST_F(Deletes, OneFileAtATime) {
@@ -40,10 +31,10 @@ TEST_F(Deletes, OneFileAtATime) {
         return admin.post("/files/delete",
                           {{"path", path_token(path)}, {"base", path_token("alice")}});
     };
-    EXPECT_EQ(after(remove("alice/a.txt")), "File &#39;a.txt&#39; deleted.");
-    EXPECT_EQ(after(remove("alice/a.txt")), "File not found.");
-    EXPECT_EQ(after(remove("alice/docs")), "File not found.");
-    EXPECT_EQ(after(remove("alice/\xFF")), "File &#39;\uFFFD&#39; deleted.");
+    EXPECT_EQ(admin.said(remove("alice/a.txt")), "File 'a.txt' deleted.");
+    EXPECT_EQ(admin.said(remove("alice/a.txt")), "File not found.");
+    EXPECT_EQ(admin.said(remove("alice/docs")), "File not found.");
+    EXPECT_EQ(admin.said(remove("alice/\xFF")), "File '\uFFFD' deleted.");
     EXPECT_EQ(remove("../x").status, 400);
     EXPECT_EQ(remove("alice.vault/x").status, 400);
     EXPECT_EQ(
@@ -54,14 +45,14 @@ TEST_F(Deletes, OneFileAtATime) {
 
 TEST_F(Deletes, FoldersUnlessOthersDependOnThem) {
     for (auto& [path, message] : std::vector<std::pair<std::string, std::string>>{
-             {"alice/docs", "Folder &#39;docs&#39; and all its contents were deleted."},
+             {"alice/docs", "Folder 'docs' and all its contents were deleted."},
              {"alice/docs", "Folder not found."},
              {"", "Folder not found."},
              {"office/c", "Folder not found."},
              {"datastore1", "This is a datastore (a mounted disk)."},
-             {"alice", "This is a tenant&#39;s area."}})
+             {"alice", "This is a tenant's area."}})
         EXPECT_TRUE(
-            after(admin.post("/folders/delete", {{"path", path_token(path)}})).starts_with(message))
+            admin.said(admin.post("/folders/delete", {{"path", path_token(path)}})).starts_with(message))
             << path;
     EXPECT_FALSE(exists(at("alice/docs")));
     EXPECT_TRUE(exists(at("alice/a.txt")));
@@ -72,16 +63,16 @@ TEST_F(Deletes, ASelectionAsFarAsPossible) {
     for (const char* path :
          {"alice/a.txt", "alice/a.txt", "office", "datastore1", "alice.vault", "", "../x"})
         form.add("srcs", path_token(path));
-    EXPECT_EQ(after(admin.post("/files/delete-selected", form)),
+    EXPECT_EQ(admin.said(admin.post("/files/delete-selected", form)),
               "2 item(s) deleted. 5 could not be deleted.");
-    EXPECT_EQ(after(admin.post("/files/delete-selected")), "No items were deleted.");
+    EXPECT_EQ(admin.said(admin.post("/files/delete-selected")), "No items were deleted.");
 
     Values many;
     for (int i = 0; i < 1005; i++) {
         replace_file(at(format("alice/docs/%d", i)), "x");
         many.add("srcs", path_token(format("alice/docs/%d", i)));
     }
-    EXPECT_EQ(after(admin.post("/files/delete-selected", many)), "1000 item(s) deleted.");
+    EXPECT_EQ(admin.said(admin.post("/files/delete-selected", many)), "1000 item(s) deleted.");
     EXPECT_EQ(list_folder(at("alice/docs")).size(), 6u);
 }
 

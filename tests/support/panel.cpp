@@ -15,6 +15,7 @@
 #include <sstream>
 #include <stdexcept>
 
+#include "core/settings_tables.h"
 #include "platform/clock.h"
 #include "platform/crypto.h"
 #include "platform/text.h"
@@ -199,6 +200,17 @@ Reply Client::get(const std::string& path, const Headers& extra) {
     return send("GET", path, "", extra);
 }
 
+std::string Client::said(const Reply& reply) {
+    if (reply.status != 302) return "status " + std::to_string(reply.status);
+    const std::string page = follow(reply).body;
+    const size_t at = page.find("<div class=\"flash "), begin = page.find('>', at) + 1;
+    if (at == page.npos) return "";
+    std::string text = trim(page.substr(begin, page.find("</div>", begin) - begin));
+    for (const auto& [escape, plain] : {std::pair{"&#39;", "'"}, {"&#34;", "\""}, {"&amp;", "&"}})
+        text = replace_all(text, escape, plain);
+    return text;
+}
+
 Reply Client::post(const std::string& path, const Values& form, const Headers& extra) {
     return change(path, url_encoded(form), "application/x-www-form-urlencoded", extra);
 }
@@ -309,6 +321,11 @@ Client Panel::signed_in(const std::string& user) const {
     if (reply.status != 302) throw std::runtime_error(user + " can't sign in:\n" + reply.body);
     client.post("/terms");
     return client;
+}
+
+json_object Panel::settings() const {
+    Db saved(data + "/" + std::string(base_name(DB_FILE)));
+    return read_settings(saved);
 }
 
 std::string Panel::log() const {

@@ -55,6 +55,8 @@ class Client {
 
     Reply get(const std::string& path, const Headers& extra = {});
     Reply follow(const Reply& reply) { return get(reply.location()); }
+    // The message on the page to which a form led; "status 400" when it led nowhere.
+    std::string said(const Reply& reply);
 
     // These carry the session's CSRF token as the pages' own scripts do.
     Reply post(const std::string& path, const Values& form = {}, const Headers& extra = {});
@@ -103,7 +105,8 @@ class Panel {
     void kill();   // SIGKILL, as a power cut would
     void start();  // on the same folders
 
-    std::string log() const;  // app.log so far
+    json_object settings() const;  // as they are saved
+    std::string log() const;       // app.log so far
     // Calls of programs that would change the machine, "systemctl restart vsftpd", oldest first.
     std::vector<std::string> commands() const;
     // What such a program does from now on, as a shell script: answer("systemctl", "echo active").

@@ -1,0 +1,87 @@
+#include <algorithm>
+
+#include "accounts/ftp_service.h"
+#include "accounts/quota.h"
+#include "accounts/users.h"
+#include "core/app_log.h"
+#include "core/settings.h"
+#include "platform/clock.h"
+#include "platform/log.h"
+#include "platform/text.h"
+#include "settings/settings_page.h"
+#include "web/guards.h"
+#include "web/hooks.h"
+#include "web/language.h"
+
+namespace zarn::settings {
+namespace {
+
+int64_t sent_number(std::string_view field, int64_t fallback, int64_t least, int64_t most) {
+    return std::clamp(parse_int(sent(field)).value_or(fallback), least, most);
+}
+
+}  // namespace
+
+json_object sign_out_values() {
+    return {{"on", web::session_timeout_enabled()}, {"minutes", web::session_timeout_min()}};
+}
+
+void save_sign_out() {
+    const bool on = ticked("session_timeout_enable");
+    const int64_t minutes = sent_number("session_timeout_min", 30, 1, 1440);
+    CONFIG.update([&](json_object& all) {
+        all["session_timeout_enabled"] = on;
+        all["session_timeout_min"] = minutes;
+    });
+    save_config();
+    log_warning("session idle timeout %s (%d min) by %s", on ? "ENABLED" : "DISABLED", minutes, session().text("user"));
+    flash(web::t("sesto_saved"));
+}
+
+json_object ftp_encryption_values() { return {{"plain", CONFIG.on("allow_plain_ftp")}}; }
+
+void save_ftp_encryption() {
+    const bool plain = ticked("allow_plain_ftp");
+    const auto [ok, message] = accounts::set_ftp_tls_required(!plain);
+    if (ok) {
+        CONFIG.set("allow_plain_ftp", plain);
+        save_config();
+    }
+    flash(message, ok ? "ok" : "err");
+}
+
+json_object quota_grace_values() { return {{"days", accounts::quota_grace_days()}}; }
+
+void save_quota_grace() {
+    const int64_t days = sent_number("quota_grace_days", 0, 0, 90);
+    const json listed = CONFIG.get("quota_vault_notice");
+    std::vector<std::string> affected;  // over their quota only since vaults count
+    CONFIG.update([&](json_object& all) {
+        affected.clear();
+        all["quota_grace_days"] = days;
+        if (days == 0 || !listed.is_array()) return;
+        for (const json& name : listed.get_array()) {
+            json* users = all.if_contains("web_users");
+            json* record = users && users->is_object() ? users->get_object().if_contains(text_of(name)) : nullptr;
+            if (!record || !record->is_object()) continue;
+            record->get_object()["quota_grace_until"] = now() + double(days) * 86400;
+            affected.push_back(text_of(name));
+        }
+    });
+    save_config();
+    for (const std::string& name : affected) accounts::apply_quota_enforcement(name);
+    flash(web::t("qgrace_saved") +
+          (affected.empty() ? "" : fill(web::t("qgrace_applied"), {{"n", std::to_string(affected.size())}})));
+}
+
+json_object logging_values() { return {{"on", CONFIG.on("logging_enabled", true)}}; }
+
+void save_logging() {
+    const bool on = ticked("logging_enable");
+    CONFIG.set("logging_enabled", on);
+    save_config();
+    apply_logging_state();
+    flash(web::t(on ? "log_saved_on" : "log_saved_off"));
+}
+
+}  // namespace zarn::settings

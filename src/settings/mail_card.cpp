@@ -1,0 +1,44 @@
+#include "accounts/mail.h"
+#include "accounts/users.h"
+#include "core/settings.h"
+#include "settings/settings_page.h"
+
+namespace zarn::settings {
+namespace {
+
+std::string own_address() { return text_of(accounts::user_value(session().text("user"), "email")); }
+
+}  // namespace
+
+json_object mail_values() {
+    json smtp = accounts::smtp_cfg();
+    const bool has_pass = truthy(member(smtp, "pass"));
+    remove_member(smtp.as_object(), "pass");  // never leaves the box
+    return {{"smtp", smtp}, {"has_pass", has_pass}, {"own_address", own_address()}};
+}
+
+void save_mail_server() {
+    const Values& form = request().form();
+    CONFIG.update([&](json_object& all) {
+        std::string pass = form.get("pass");
+        if (pass.empty()) pass = text_of(member(all["smtp"], "pass"));  // the page doesn't know it
+        all["smtp"] = json_object{{"host", sent("host")},         {"port", sent("port")},
+                                  {"security", form.get("security", "starttls")},
+                                  {"user", sent("user")},         {"from", sent("from")},
+                                  {"pass", pass}};
+    });
+    save_config();
+    flash("Mail settings saved.");
+}
+
+void send_test_mail() {
+    const std::string typed = sent("to"), to = typed.empty() ? own_address() : typed;
+    const auto body = accounts::branded_email(
+        "Test email", {"This is a test email from ZarnStorage.",
+                       "If you can see the logo and brand colors above, your mail settings are working correctly."});
+    const auto result = accounts::send_mail(to, "ZarnStorage test email", body);
+    if (!result.ok) return flash("Test failed: " + result.detail, "err");
+    flash("Test email sent to " + to + ".");
+}
+
+}  // namespace zarn::settings

@@ -1,0 +1,112 @@
+#include <gtest/gtest.h>
+
+#include "accounts/passwords.h"
+#include "platform/clock.h"
+#include "support/mail_server.h"
+#include "support/panel.h"
+
+namespace zarn::settings {
+namespace {
+
+using testing::Client;
+using testing::MailServer;
+using testing::Panel;
+
+constexpr const char* NEW = "quite another one";
+
+// Posts a form of the page and returns what the page says then.
+std::string save(Client& client, const Values& form) { return client.said(client.post("/settings", form)); }
+
+json saved(const Panel& panel, std::string_view key) { return member(panel.settings(), key); }
+
+TEST(Settings, ATenantSeesAndChangesTheOwnAccountAlone) {
+    Panel panel({{"web_users", {{"alice", Panel::user("alice", "tenant")}}}});
+    Client alice = panel.signed_in("alice"), other = panel.signed_in("alice");
+    const auto page = alice.get("/settings");
+    EXPECT_TRUE(page.has("My account"));
+    EXPECT_FALSE(page.has("SMTP"));
+
+    for (const char* form : {"smtp", "smtptest", "session_timeout", "publicurl", "logging", "unknown"})
+        EXPECT_EQ(save(alice, {{"form", form}, {"host", "evil"}, {"public_url", "https://evil"}}), "");
+    EXPECT_TRUE(saved(panel, "smtp").is_null());
+    EXPECT_TRUE(saved(panel, "public_url").is_null());
+
+    EXPECT_EQ(save(alice, {{"form", "email"}, {"email", " "}}), "Please enter a valid email address.");
+    EXPECT_EQ(save(alice, {{"form", "email"}, {"email", " a@b.example "}}), "Contact email updated.");
+    EXPECT_EQ(saved(panel, "web_users").at("alice").at("email"), "a@b.example");
+
+    const std::string old = Panel::password_of("alice");
+    for (const auto& [current, new1, new2, text] : std::vector<std::array<std::string, 4>>{
+             {"wrong", NEW, "else", "Current password is incorrect."},
+             {old, "", "", "New passwords do not match."},
+             {old, "short", "short", "Password must be at least 8 characters."},
+             {old, NEW, NEW, "Password updated."}})
+        EXPECT_EQ(save(alice, {{"current", current}, {"new1", new1}, {"new2", new2}}), text);
+    EXPECT_EQ(alice.get("/settings").status, 200);
+    EXPECT_EQ(other.get("/settings").status, 302) << "the other session ends";
+}
+
+TEST(Settings, AMailServerIsTriedWithoutShowingItsPassword) {
+    MailServer server;
+    Panel panel;
+    Client admin = panel.signed_in("admin");
+    EXPECT_EQ(save(admin, {{"form", "smtptest"}}), "Test failed: Mail (SMTP) is not configured.");
+    for (const char* pass : {"s3cret", ""}) {
+        const Values form{{"form", "smtp"},     {"host", " 127.0.0.1 "}, {"port", std::to_string(server.port())},
+                          {"security", "none"}, {"from", "box@b.example"}, {"pass", pass}};
+        EXPECT_EQ(save(admin, form), "Mail settings saved.");
+    }
+    EXPECT_EQ(saved(panel, "smtp").at("pass"), "s3cret");
+    EXPECT_FALSE(admin.get("/settings").has("s3cret"));
+
+    EXPECT_EQ(save(admin, {{"form", "smtptest"}, {"to", "x@y.example"}}), "Test email sent to x@y.example.");
+    ASSERT_EQ(server.received().size(), 1u);
+    EXPECT_NE(server.received()[0].text.find("This is a test email from ZarnStorage."), std::string::npos);
+}
+
+TEST(Settings, NumbersAndAddressesAreKeptWithinTheirBounds) {
+    Panel panel;
+    Client admin = panel.signed_in("admin");
+    struct Case {
+        Values form;
+        const char* key;
+        json stored;
+        const char* text;
+    };
+    for (const Case& c : std::vector<Case>{
+             {{{"form", "dllink"}, {"hours", "1.5"}}, "dl_link_hours", 1.5, "Download-link validity saved."},
+             {{{"form", "dllink"}, {"hours", "8761"}}, "dl_link_hours", 1.5, "Link validity (hours): 1–8760."},
+             {{{"form", "dllink"}, {"hours", "nan"}}, "dl_link_hours", 1.5, "Link validity (hours): 1–8760."},
+             {{{"form", "upload_links"}, {"upload_links_enable", "on"}, {"upload_link_hours", "99"}},
+              "upload_link_hours", 48, "Upload links ENABLED (default 48 h)."},
+             {{{"form", "upload_links"}, {"upload_link_hours", "7.5"}}, "upload_link_hours", 7.5,
+              "Upload links disabled (default 7.5 h)."},
+             {{{"form", "session_timeout"}, {"session_timeout_enable", "on"}, {"session_timeout_min", "2000"}},
+              "session_timeout_min", 1440, "Automatic sign-out settings saved."},
+             {{{"form", "publicurl"}, {"public_url", " HTTPS://Box.example:8443// "}}, "public_url",
+              "HTTPS://Box.example:8443", "Public address saved."},
+             {{{"form", "publicurl"}, {"public_url", "http://box.example"}}, "public_url",
+              "HTTPS://Box.example:8443", "That is not a valid https:// address."},
+             {{{"form", "publicurl"}, {"public_url", "https://[::1"}}, "public_url", "HTTPS://Box.example:8443",
+              "That is not a valid https:// address."},
+             {{{"form", "publicurl"}}, "public_url", nullptr, "Public address saved."},
+         }) {
+        EXPECT_EQ(save(admin, c.form), c.text);
+        EXPECT_EQ(saved(panel, c.key), c.stored) << c.key;
+    }
+}
+
+TEST(Settings, GraceIsGivenToTenantsWhoseVaultCountsNow) {
+    Panel panel({{"web_users", {{"alice", Panel::user("alice", "tenant")}, {"bob", Panel::user("bob", "tenant")}}},
+                 {"quota_vault_notice", {"alice", "gone"}}});
+    Client admin = panel.signed_in("admin");
+    EXPECT_EQ(save(admin, {{"form", "quotagrace"}, {"quota_grace_days", "120"}}),
+              "Quota grace period saved. Applied to 1 tenant(s) affected by the Vault change; any that were suspended "
+              "are now re-enabled.");
+    const json users = saved(panel, "web_users");
+    EXPECT_NEAR(users.at("alice").at("quota_grace_until").to_number<double>(), now() + 90 * 86400, 60);
+    EXPECT_FALSE(users.at("bob").as_object().contains("quota_grace_until"));
+}
+
+}  // namespace
+}  // namespace zarn::settings
