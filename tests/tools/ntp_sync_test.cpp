@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 
 #include "platform/clock.h"
@@ -36,7 +37,8 @@ TEST_F(NtpSync, SetsWhatTheFirstServerOfTheListSaysNow) {
     const NtpServer silent("127.0.0.1", 123, [](auto&) { return ""; });
     const NtpServer deaf("127.0.0.2", 123, [](auto&) { return ""; });
     const NtpServer first = server("127.0.0.3", time), second = server("127.0.0.4", time + 500);
-    configure({"127.0.0.1", "127.0.0.2", "127.0.0.3", "127.0.0.4", "127.0.0.3"});
+    write_all(open_file("/etc/hosts", O_WRONLY | O_APPEND).get(), "127.0.0.3 xn--bcher-kva.test\n");
+    configure({"127.0.0.1", "127.0.0.2", "127.0.0.3", "127.0.0.4", "b\u00fccher.test"});
 
     const double start = steady_now();
     const auto result = run();

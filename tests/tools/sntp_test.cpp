@@ -55,7 +55,7 @@ TEST(Sntp, TakesOnlySoundAnswersToItsOwnRequest) {
 // Needs the private host's own /etc/hosts.
 TEST(Sntp, TriesEveryAddressOfAName) {
     write_all(open_file("/etc/hosts", O_WRONLY | O_APPEND).get(),
-              "127.0.0.21 two.test\n127.0.0.22 two.test\n127.0.0.22 xn--bcher-kva.test\n");
+              "127.0.0.21 two.test\n127.0.0.22 two.test\n");
     const NtpServer silent("127.0.0.21", 0, [](auto&) { return ""; });
     const NtpServer sound("127.0.0.22", silent.port(),
                           [](auto& request) { return ntp_answer(request, 1800000000); });

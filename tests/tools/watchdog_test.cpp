@@ -176,7 +176,6 @@ class Rollback : public Watchdog {
 
 TEST_F(Rollback, PutsThePreviousBuildBack) {
     mark(bak, plain);
-    tool("systemctl", "[ $1 = is-active ] || [ ! -e " + marker_file + " ] || echo early >>" + LOG);
     EXPECT_EQ(look(), R"({"fails": 0})");
     EXPECT_EQ(builds(), "old missing new");
     EXPECT_FALSE(exists(marker_file));

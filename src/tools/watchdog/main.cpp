@@ -28,7 +28,8 @@ json load(const std::string& file) {
     return nullptr;
 }
 
-// In place and without a word when it fails: on a full disk the watchdog still has work to do.
+// In place, for which even a full disk has room, and without a word when it fails: the service
+// still has to be looked after.
 void save(const std::string& file, const json& value) {
     try {
         write_all(open_file(file, O_WRONLY | O_CREAT | O_TRUNC, 0666).get(), dump_json(value));

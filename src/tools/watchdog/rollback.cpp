@@ -70,7 +70,7 @@ bool rollback(const json& marker, const std::string& marker_file) {
         logline("rollback error: " + error);
         return false;
     }
-    ::unlink(marker_file.c_str());  // before the restart: the panel would take it for its own
+    ::unlink(marker_file.c_str());
     restart();
     logline(format("rolled back failed update to v%s (broken build kept at %s)",
                    member(marker, "version"), failed));

@@ -1,5 +1,7 @@
 #include "service.h"
 
+#include <cstdio>
+
 #include "http_status.h"
 #include "log.h"
 #include "platform/process.h"
