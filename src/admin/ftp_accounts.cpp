@@ -8,6 +8,8 @@
 #include "accounts/quota.h"
 #include "accounts/sizes.h"
 #include "accounts/users.h"
+#include "admin/folders.h"
+#include "admin/forms.h"
 #include "core/constants.h"
 #include "core/show.h"
 #include "host/datastores.h"
@@ -25,11 +27,8 @@ namespace {
 
 using accounts::Owners;
 
-std::string field(std::string_view name) { return trim(request().form().get(name)); }
-
-Response back(const std::string& to, const std::string& text, const std::string& category = "err") {
-    flash(text, category);
-    return redirect(to);
+Response back_home(const std::string& text, const std::string& category = "err") {
+    return back(url_for("index"), text, category);
 }
 
 // What a tool said, or that it said nothing.
@@ -69,19 +68,20 @@ std::string checked_home(const std::string& folder) {
     }
     if (path == STORAGE_ROOT) throw ValueError("Invalid folder path.");
     if (parent_path(path) == STORAGE_ROOT && host::is_datastore_name(base_name(path)))
-        throw ValueError("An FTP account can't be homed on a datastore. Use a subfolder inside it.");
+        throw ValueError(
+            "An FTP account can't be homed on a datastore. Use a subfolder inside it.");
     return path;
 }
 
 struct Home {
     std::string path;
-    bool is_new;       // made for this account
-    std::string group;
-    bool belongs_to_another;  // it keeps its owner and group
+    bool is_new;  // made for this account
+    std::string group = {};
+    bool belongs_to_another = false;  // it keeps its owner and group
 };
 
-// Makes the folder if need be and picks the group: that of the account which already owns the place,
-// else its tenant's.
+// Makes the folder if need be and picks the group: that of the account which already owns the
+// place, else its tenant's.
 Home prepare_home(const std::string& path, const std::string& account) {
     Home home{path, !is_folder(path)};
     try {
@@ -99,10 +99,10 @@ Home prepare_home(const std::string& path, const std::string& account) {
     std::string tenant = owners.owning_tenant_of(path);
     if (tenant.empty() && !web::is_admin()) tenant = session().text("user");
     home.group = accounts::ensure_tenant_group(tenant.empty() ? account : tenant);
-    home.belongs_to_another = false;
     return home;
 }
 
+// Gives the folder to the account that lives there from now on.
 void move_in(const Home& home, const std::string& account) {
     if (!home.belongs_to_another) {
         const RunResult result = run({"chown", "-h", account + ":" + home.group, home.path});
@@ -117,32 +117,37 @@ void leave(const Home& home) {
 
 // --- Passwords ---
 
+bool is_suspended(const std::string& home) {
+    return truthy(accounts::user_value(Owners().owning_tenant_of(home), "ftp_suspended"));
+}
+
 // Sets a password. That unlocks an account, so one of a tenant who is over quota is locked again
 // before any enforcement could look.
-RunResult set_password(const std::string& account, const std::string& password) {
+RunResult set_password(const std::string& account, const std::string& password,
+                       const std::string& home) {
     RunResult result;
     accounts::with_quota_lock([&] {
         result = run({"chpasswd"}, {.input = account + ":" + password + "\n"});
-        const Owners owners;
-        const auto user = owners.account(account);
-        const std::string tenant = user ? owners.owning_tenant_of(user->home) : "";
-        if (truthy(accounts::user_value(tenant, "ftp_suspended"))) accounts::set_ftp_locked({account}, true);
+        if (is_suspended(home)) accounts::set_ftp_locked({account}, true);
     });
     return result;
 }
 
 // --- Creating ---
 
-// Everything after the Unix user itself. Throws with a text for the user.
+// Everything after the Unix user itself. Throws with a text for the user. The folder comes last:
+// one that was there before must not end up with an owner who is taken back.
 void finish_account(const std::string& name, const std::string& password, const Home& home) {
     try {
-        move_in(home, name);
+        const RunResult result = set_password(name, password, home.path);
+        if (!result.ok()) throw ValueError("Failed to set password: " + complaint(result));
         accounts::userlist_add(name);
+        move_in(home, name);
+    } catch (const ValueError&) {
+        throw;
     } catch (const std::exception& error) {
         throw ValueError("Could not finish creating the account: " + std::string(error.what()));
     }
-    const RunResult result = set_password(name, password);
-    if (!result.ok()) throw ValueError("Failed to set password: " + complaint(result));
 }
 
 // Takes a half-made account back; returns what the user must hear.
@@ -151,15 +156,17 @@ std::string roll_back(const std::string& name, const Home& home, const std::stri
     accounts::userlist_remove(name);
     leave(home);
     if (result.ok()) return problem;
-    return format("Account creation failed and the automatic rollback could not remove system user '%s' — delete it "
-                  "manually. %s",
-                  name, cut(trim(result.err), 100));
+    return format(
+        "Account creation failed and the automatic rollback could not remove system user '%s' — "
+        "delete it manually. %s",
+        name, cut(trim(result.err), 100));
 }
 
 // Checks a form for a new account; the text of the ValueError is for the user.
 void check_new_account(const std::string& name, const std::string& password) {
     if (!web::valid_username(name))
-        throw ValueError("Invalid username. Use lowercase letters, digits, _ and - (start with a letter).");
+        throw ValueError(
+            "Invalid username. Use lowercase letters, digits, _ and - (start with a letter).");
     if (RESERVED_ACCOUNTS.contains(name))
         throw ValueError("'" + name + "' is reserved by the system and cannot be used.");
     if (const auto problem = web::password_policy_error(password)) throw ValueError(*problem);
@@ -172,7 +179,8 @@ std::string create_account(const std::string& name, const std::string& password)
 
     const Home home = prepare_home(path, name);
     accounts::ensure_nologin_shell();
-    const RunResult result = run({"useradd", "-M", "-d", path, "-s", NOLOGIN, "-g", home.group, name});
+    const RunResult result =
+        run({"useradd", "-M", "-d", path, "-s", NOLOGIN, "-g", home.group, name});
     if (!result.ok()) {
         leave(home);
         throw ValueError("useradd failed: " + complaint(result));
@@ -195,6 +203,14 @@ const accounts::FtpAccount& named_account(const Owners& owners, const std::strin
     return *account;
 }
 
+// An account of a suspended tenant is locked; it isn't any more once it lives elsewhere.
+void follow_suspension(const std::string& account, const std::string& from, const std::string& to) {
+    accounts::with_quota_lock([&] {
+        const bool suspended = is_suspended(to);
+        if (is_suspended(from) != suspended) accounts::set_ftp_locked({account}, suspended);
+    });
+}
+
 void change_home(const accounts::FtpAccount& account, const std::string& path) {
     const Home home = prepare_home(path, account.name);
     const RunResult result = run({"usermod", "-d", path, account.name});
@@ -204,9 +220,12 @@ void change_home(const accounts::FtpAccount& account, const std::string& path) {
     }
     if (accounts::acct_group(account.name) != home.group) {
         const RunResult regrouped = run({"usermod", "-g", home.group, account.name});
-        if (!regrouped.ok()) log_warning("usermod -g %s %s failed: %s", home.group, account.name, trim(regrouped.err));
+        if (!regrouped.ok())
+            log_warning("usermod -g %s %s failed: %s", home.group, account.name,
+                        trim(regrouped.err));
     }
-    move_in(home, account.name);
+    if (!home.belongs_to_another) move_in(home, account.name);
+    follow_suspension(account.name, account.real_home, path);
 }
 
 // Applies an edit form and names what changed. The text of the ValueError is for the user.
@@ -214,11 +233,12 @@ std::vector<std::string> apply_edit(const accounts::FtpAccount& account) {
     const std::string password = request().form().get("password");
     if (!password.empty())
         if (const auto problem = web::password_policy_error(password)) throw ValueError(*problem);
-    const std::string folder = chosen_folder("", ""), path = folder.empty() ? "" : checked_home(folder);
+    const std::string folder = chosen_folder("", ""),
+                      path = folder.empty() ? "" : checked_home(folder);
 
     std::vector<std::string> changes;
     if (!password.empty()) {
-        const RunResult result = set_password(account.name, password);
+        const RunResult result = set_password(account.name, password, account.real_home);
         if (!result.ok()) throw ValueError("Failed to set password: " + complaint(result));
         changes.push_back(web::t("ftp_edit_pw_done"));
     }
@@ -231,61 +251,66 @@ std::vector<std::string> apply_edit(const accounts::FtpAccount& account) {
 
 Response edit_page(const accounts::FtpAccount& account) {
     const std::string jail = web::jail_root();
-    const std::string home = account.real_home == jail ? "." : disp(account.real_home.substr(jail.size() + 1));
-    return web::page("EDIT_FTP",
-                     {{"acct", account.name}, {"cur_folder", home}, {"folder_tree", accounts::list_folder_tree()}});
+    const std::string home =
+        account.real_home == jail ? "." : disp(account.real_home.substr(jail.size() + 1));
+    return web::page("EDIT_FTP", {{"acct", account.name},
+                                  {"cur_folder", home},
+                                  {"folder_tree", accounts::list_folder_tree()}});
 }
 
 // --- Deleting ---
 
-// The accounts, apart from this one, that live in a folder or below it.
-std::vector<std::string> sharers(const Owners& owners, const accounts::FtpAccount& account) {
+std::vector<std::string> living_in(const Owners& owners, const std::string& folder) {
     std::vector<std::string> names;
-    for (const auto& other : owners.accounts())
-        if (other.has_unix_user && other.name != account.name && is_within(other.real_home, account.real_home))
-            names.push_back(other.name);
+    for (const auto& account : owners.accounts())
+        if (account.has_unix_user && is_within(account.real_home, folder))
+            names.push_back(account.name);
     std::sort(names.begin(), names.end());
     return names;
 }
 
 // What became of a deleted account's folder, as the end of the message.
-std::string after_folder(const Owners& owners, const accounts::FtpAccount& account, bool purge) {
-    const std::string kept = " Its folder and data were kept.";
-    const bool has_folder = account.has_unix_user && account.home.starts_with(STORAGE_ROOT + "/") && is_folder(account.home);
-    // A tenant's home holds more than this account's backups.
-    if (!purge || !has_folder || owners.is_tenant_home(account.home)) return kept;
-    if (auto names = sharers(owners, account); !names.empty()) {
-        names.resize(std::min<size_t>(names.size(), 6));
-        return format(" Its folder was kept — it still holds the home of: %s.", join(names, ", "));
+std::string after_folder(const accounts::FtpAccount& account, bool purge) {
+    const Owners owners;
+    if (purge && account.has_unix_user) {
+        if (const auto names = living_in(owners, account.real_home); !names.empty())
+            return format(" Its folder was kept — it still holds the home of: %s.",
+                          first_six(names));
+        // The whole storage, a disk or a tenant's home holds more than this account's backups.
+        if (folder_move_block(owners, account.real_home).empty())
+            return remove_tree(account.real_home)
+                       ? " Its folder and all data were permanently removed."
+                       : " (folder removal failed: some files could not be removed)";
     }
-    if (remove_tree(account.real_home)) return " Its folder and all data were permanently removed.";
-    return " (folder removal failed: some files could not be removed)";
+    return " Its folder and data were kept.";
 }
 
 }  // namespace
 
 Response add_user() {
-    const std::string home_page = url_for("index");
-    if (!web::is_admin() &&
-        Owners().tenant_ftp_accounts(session().text("user")).size() >= size_t(FTP_ACCOUNTS_PER_TENANT))
-        return back(home_page, fill(web::t("ftp_limit_reached"), {{"n", std::to_string(FTP_ACCOUNTS_PER_TENANT)}}));
+    if (!web::is_admin() && Owners().tenant_ftp_accounts(session().text("user")).size() >=
+                                size_t(FTP_ACCOUNTS_PER_TENANT))
+        return back_home(
+            fill(web::t("ftp_limit_reached"), {{"n", std::to_string(FTP_ACCOUNTS_PER_TENANT)}}));
     try {
-        return back(home_page, create_account(field("username"), request().form().get("password")), "ok");
+        return back_home(create_account(field("username"), request().form().get("password")), "ok");
     } catch (const ValueError& error) {
-        return back(home_page, error.what());
+        return back_home(error.what());
     }
 }
 
 Response edit_user() {
     const bool posted = request().method == "POST";
-    const std::string name = trim(request().query.get("username", posted ? request().form().get("username") : ""));
+    const std::string name =
+        trim(request().query.get("username", posted ? request().form().get("username") : ""));
     const Owners owners;
     const auto& account = named_account(owners, name);
     if (!posted) return edit_page(account);
     try {
         const auto changes = apply_edit(account);
-        if (changes.empty()) return back(url_for("index"), web::t("ftp_edit_nochange"), "ok");
-        return back(url_for("index"), fill(web::t("ftp_edit_saved"), {{"u", name}, {"what", join(changes, ", ")}}), "ok");
+        if (changes.empty()) return back_home(web::t("ftp_edit_nochange"), "ok");
+        return back_home(
+            fill(web::t("ftp_edit_saved"), {{"u", name}, {"what", join(changes, ", ")}}), "ok");
     } catch (const ValueError& error) {
         return back(url_for("edit_user", {{"username", name}}), error.what());
     }
@@ -293,13 +318,12 @@ Response edit_user() {
 
 Response reset_pw() {
     const std::string name = field("username"), password = request().form().get("password");
-    if (!web::valid_username(name)) return back(url_for("index"), "Invalid request.");
-    if (const auto problem = web::password_policy_error(password)) return back(url_for("index"), *problem);
+    if (!web::valid_username(name)) return back_home("Invalid request.");
+    if (const auto problem = web::password_policy_error(password)) return back_home(*problem);
     const Owners owners;
-    named_account(owners, name);
-    const RunResult result = set_password(name, password);
-    if (!result.ok()) return back(url_for("index"), "Failed to reset password: " + trim(result.err));
-    return back(url_for("index"), "Password updated for '" + name + "'.", "ok");
+    const RunResult result = set_password(name, password, named_account(owners, name).real_home);
+    if (!result.ok()) return back_home("Failed to reset password: " + trim(result.err));
+    return back_home("Password updated for '" + name + "'.", "ok");
 }
 
 Response del_user() {
@@ -307,14 +331,16 @@ Response del_user() {
     if (!web::valid_username(name)) fail(400);
     const Owners owners;
     const auto account = owners.account(name);
-    if (!account || !owners.account_in_jail(name)) fail(403);
+    // A name that is only left in the list belongs to nobody's area.
+    if (!account || !(account->has_unix_user ? owners.account_in_jail(name) : web::is_admin()))
+        fail(403);
     const RunResult result = run({"userdel", name});
     // Somebody may be logged in: then nothing has happened, and nothing must be said to have.
     if (!result.ok() && system_user_exists(name))
-        return back(url_for("index"), "Account '" + name + "' could not be deleted: " + complaint(result));
+        return back_home("Account '" + name + "' could not be deleted: " + complaint(result));
     accounts::userlist_remove(name);
-    return back(url_for("index"),
-                "Account '" + name + "' deleted." + after_folder(owners, *account, request().form().get("purge") == "1"), "ok");
+    const bool purge = request().form().get("purge") == "1";
+    return back_home("Account '" + name + "' deleted." + after_folder(*account, purge), "ok");
 }
 
 }  // namespace zarn::admin

@@ -10,6 +10,7 @@
 #include "accounts/quota.h"
 #include "accounts/sizes.h"
 #include "accounts/users.h"
+#include "admin/forms.h"
 #include "admin/tenant_deletion.h"
 #include "core/constants.h"
 #include "core/show.h"
@@ -31,12 +32,6 @@ namespace {
 constexpr const char* BAD_EMAIL = "A valid email is required (used for password recovery).";
 constexpr const char* BAD_QUOTA = "Quota must be a whole number of GB (0 = unlimited).";
 
-std::string field(std::string_view name) { return trim(request().form().get(name)); }
-
-Response back(const std::string& to, const std::string& text, const std::string& category = "err") {
-    flash(text, category);
-    return redirect(to);
-}
 Response to_list(const std::string& text, const std::string& category = "err") {
     return back(url_for("tenants"), text, category);
 }

@@ -28,11 +28,12 @@ std::optional<UploadLink> open_link(const std::string& secret) {
     return upload_link_by_secret(secret);
 }
 
-// The link's folder; "" when it is gone. A link reaches no further than its maker, whatever has taken
-// the folder's place since.
+// The link's folder; "" when it is gone. A link reaches no further than its maker, whatever has
+// taken the folder's place since.
 std::string target_of(const UploadLink& link) {
     try {
-        const std::string folder = web::safe_storage_path(link.target_dir, scheduler::owner_jail(link.emitter));
+        const std::string folder =
+            web::safe_storage_path(link.target_dir, scheduler::owner_jail(link.emitter));
         return is_folder(folder) ? folder : "";
     } catch (const ValueError&) {
         return "";
@@ -46,13 +47,15 @@ std::optional<Response> refuse_early(const UploadLink& link) {
     const uint64_t declared = request().content_length();
     if (declared == 0) return told("length required", 411);
     if (declared <= FRAMING) return {};
-    if (const std::string refusal = link.refusal(declared - FRAMING); !refusal.empty()) return told(refusal, 413);
+    if (const std::string refusal = link.refusal(declared - FRAMING); !refusal.empty())
+        return told(refusal, 413);
     if (accounts::quota_would_exceed(link.emitter, declared - FRAMING)) return told("quota", 413);
     return {};
 }
 
 // Counts a stored file, or takes it away again and says why.
-std::string admit_or_remove(const UploadLink& link, const std::string& folder, const ReceivedFile& file) {
+std::string admit_or_remove(const UploadLink& link, const std::string& folder,
+                            const ReceivedFile& file) {
     const auto remove = [&] {
         try {
             remove_file(join_path(folder, file.filename));
@@ -80,11 +83,14 @@ Response receive(const UploadLink& link, const std::string& folder) {
 
     const uint64_t size = part->spool.size;
     if (const std::string refusal = link.refusal(size); !refusal.empty()) return told(refusal, 400);
-    const auto stored = store(std::move(part->spool), {.folder = folder, .name = name, .user = link.emitter});
+    const auto stored =
+        store(std::move(part->spool), {.folder = folder, .name = name, .user = link.emitter});
     if (!stored) return told("quota", 400);
     const ReceivedFile file{link.id, stored->name, int64_t(size), web::client_ip()};
-    if (const std::string refusal = admit_or_remove(link, folder, file); !refusal.empty()) return told(refusal, 400);
-    log_info("upload-link %s: %s (%s) from %s", link.id.substr(0, 12), file.filename, human(double(size)), file.ip);
+    if (const std::string refusal = admit_or_remove(link, folder, file); !refusal.empty())
+        return told(refusal, 400);
+    log_info("upload-link %s: %s (%s) from %s", link.id.substr(0, 12), file.filename,
+             human(double(size)), file.ip);
     return told("ok", 200);
 }
 
@@ -99,12 +105,14 @@ Response up_page(const std::string& secret) {
     if (!link) return guest_page({{"ok", false}, {"reason", "invalid"}}, 404);
     if (const std::string status = link->status(); status != "active")
         return guest_page({{"ok", false}, {"reason", status}});
-    return guest_page({{"ok", true},
-                       {"post_url", url_for("up_receive", {{"secret", secret}})},
-                       {"check_url", url_for("up_check", {{"secret", secret}})},
-                       {"has_pw", !link->pw_hash.empty()},
-                       {"max_size_disp", link->max_bytes ? human(double(link->max_bytes)) : ""},
-                       {"max_files_disp", link->max_files ? std::to_string(link->max_files) : ""}});
+    return guest_page(
+        {{"ok", true},
+         {"post_url", url_for("up_receive", {{"secret", secret}})},
+         {"check_url", url_for("up_check", {{"secret", secret}})},
+         {"has_pw", !link->pw_hash.empty()},
+         {"room", link->max_bytes ? json(link->max_bytes - link->used_bytes) : json()},
+         {"max_size_disp", link->max_bytes ? human(double(link->max_bytes)) : ""},
+         {"max_files_disp", link->max_files ? std::to_string(link->max_files) : ""}});
 }
 
 Response up_check(const std::string& secret) {

@@ -15,7 +15,8 @@ namespace zarn::files {
 namespace {
 
 web::FailureTable& wrong_passwords() {
-    static auto& table = *new web::FailureTable(UPLINK_PW_MAX_TRIES, UPLINK_PW_WINDOW, UPLINK_PW_LOCKOUT);
+    static auto& table =
+        *new web::FailureTable(UPLINK_PW_MAX_TRIES, UPLINK_PW_WINDOW, UPLINK_PW_LOCKOUT);
     return table;
 }
 
@@ -49,7 +50,8 @@ std::optional<Response> refuse_guest(const UploadLink& link) {
 std::optional<std::string> uplink_pw_policy_error(const std::string& password) {
     if (auto problem = web::password_policy_error(password)) return problem;
     // The guest's page sends it in a header, which carries nothing else.
-    const bool ascii = std::all_of(password.begin(), password.end(), [](unsigned char c) { return c < 0x80; });
+    const bool ascii =
+        std::all_of(password.begin(), password.end(), [](unsigned char c) { return c < 0x80; });
     return ascii ? std::nullopt : std::optional(web::t("ul_pw_ascii"));
 }
 

@@ -12,7 +12,6 @@
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/router.h"
-#include "web/csrf.h"
 #include "web/language.h"
 #include "web/pages.h"
 #include "web/paths.h"
@@ -22,16 +21,24 @@ namespace {
 
 constexpr size_t LABEL_LENGTH = 80, PASSWORD_LENGTH = 128;
 
-std::string me() { return session().text("user"); }
-std::string field(std::string_view name) { return trim(request().form().get(name)); }
+std::string me() {
+    return session().text("user");
+}
+std::string field(std::string_view name) {
+    return trim(request().form().get(name));
+}
 
 Response refused(const std::string& error, int status) {
     return json_response({{"ok", false}, {"error", error}}, status);
 }
 
-int64_t limit(std::string_view name) { return std::max<int64_t>(0, parse_int(field(name)).value_or(0)); }
+int64_t limit(std::string_view name) {
+    return std::max<int64_t>(0, parse_int(field(name)).value_or(0));
+}
 
-std::string shown_time(double ts) { return local_time(ts, "%Y-%m-%d %H:%M").value_or(""); }
+std::string shown_time(double ts) {
+    return local_time(ts, "%Y-%m-%d %H:%M").value_or("");
+}
 
 // Relative to the whole storage; "/" for all of it.
 std::string shown_folder(const std::string& path) {
@@ -66,11 +73,12 @@ json_object shown_link(const UploadLink& link, json_array files) {
 
 Response uploads_page() {
     std::map<std::string, json_array> files;  // by link
-    for (const ReceivedFile& file : list_received_files(me())) files[file.link_id].push_back(shown_file(file));
+    for (const ReceivedFile& file : list_received_files(me()))
+        files[file.link_id].push_back(shown_file(file));
     json_array links;
-    for (const UploadLink& link : list_upload_links(me())) links.push_back(shown_link(link, std::move(files[link.id])));
+    for (const UploadLink& link : list_upload_links(me()))
+        links.push_back(shown_link(link, std::move(files[link.id])));
     return web::page("UPLOADS_PAGE", {{"links", std::move(links)},
-                                      {"csrf", web::csrf_token()},
                                       {"folders", admin::dest_folders()},
                                       {"UL_DEFAULT_HOURS", upload_link_hours_default()}});
 }
@@ -84,12 +92,17 @@ Response uplink_create() {
         return refused("bad folder", 400);
     }
     if (!is_folder(folder)) return refused("not a folder", 404);
-    NewUploadLink link{.emitter = me(), .target_dir = folder, .hours = field("hours"),
-                       .label = cut(field("label"), LABEL_LENGTH), .password = cut(field("pw"), PASSWORD_LENGTH),
-                       .max_bytes = std::min(limit("max_mb"), INT64_MAX >> 20) << 20, .max_files = limit("max_files")};
+    NewUploadLink link{.emitter = me(),
+                       .target_dir = folder,
+                       .hours = field("hours"),
+                       .label = cut(field("label"), LABEL_LENGTH),
+                       .password = cut(field("pw"), PASSWORD_LENGTH),
+                       .max_bytes = std::min(limit("max_mb"), INT64_MAX >> 20) << 20,
+                       .max_files = limit("max_files")};
     if (link.hours.empty()) link.hours = dump_json(upload_link_hours_default());
     if (!link.password.empty())
-        if (const auto problem = uplink_pw_policy_error(link.password)) return refused(*problem, 400);
+        if (const auto problem = uplink_pw_policy_error(link.password))
+            return refused(*problem, 400);
     const std::string secret = new_upload_link(link);
     return json_response({{"ok", true},
                           {"url", guest_url("up_page", {{"secret", secret}})},
@@ -113,8 +126,8 @@ Response uplink_revoke() {
 
 Response uplink_delete() {
     const Values& form = request().form();
-    const int deleted =
-        form.get("all").empty() ? delete_upload_links(me(), form.all("ids")) : delete_all_upload_links(me());
+    const int deleted = form.get("all").empty() ? delete_upload_links(me(), form.all("ids"))
+                                                : delete_all_upload_links(me());
     if (deleted) flash(format("Deleted %d upload link%s.", deleted, deleted == 1 ? "" : "s"));
     return redirect(url_for("uploads_page"));
 }

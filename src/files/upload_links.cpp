@@ -14,7 +14,9 @@
 namespace zarn::files {
 namespace {
 
-std::string uplink_id(const std::string& secret) { return hex(sha256(secret)); }
+std::string uplink_id(const std::string& secret) {
+    return hex(sha256(secret));
+}
 
 UploadLink link_of(const Row& row) {
     return {.id = row["id"].text(),
@@ -76,7 +78,8 @@ json upload_link_hours_default() {
 std::string UploadLink::status() const {
     if (revoked) return "revoked";
     if (now() >= expires) return "expired";
-    const bool full = (max_files && used_files >= max_files) || (max_bytes && used_bytes >= max_bytes);
+    const bool full =
+        (max_files && used_files >= max_files) || (max_bytes && used_bytes >= max_bytes);
     return full ? "full" : "active";
 }
 
@@ -84,7 +87,8 @@ std::string UploadLink::refusal(uint64_t bytes) const {
     if (revoked) return "revoked";
     if (now() >= expires) return "expired";
     if (max_files && used_files >= max_files) return "toomany";
-    if (max_bytes && bytes > uint64_t(std::max<int64_t>(0, max_bytes - used_bytes))) return "toobig";
+    if (max_bytes && bytes > uint64_t(std::max<int64_t>(0, max_bytes - used_bytes)))
+        return "toobig";
     return "";
 }
 
@@ -92,27 +96,34 @@ std::string new_upload_link(const NewUploadLink& link) {
     const std::string secret = random_token(24), hash = hash_of(link.password);
     const double created = now();
     db([&](Db& d) {
-        d.run("INSERT INTO upload_links(id, secret, emitter, target_dir, label, created, expires, max_bytes, "
-              "max_files, used_bytes, used_files, revoked, pw_hash) VALUES(?,?,?,?,?,?,?,?,?,0,0,0,?)",
-              uplink_id(secret), secret, link.emitter, link.target_dir, or_null(link.label), created,
-              created + lifetime(link.hours) * 3600, or_null(link.max_bytes), or_null(link.max_files), or_null(hash));
+        d.run(
+            "INSERT INTO upload_links(id, secret, emitter, target_dir, label, created, expires, "
+            "max_bytes, max_files, used_bytes, used_files, revoked, pw_hash) "
+            "VALUES(?,?,?,?,?,?,?,?,?,0,0,0,?)",
+            uplink_id(secret), secret, link.emitter, link.target_dir, or_null(link.label), created,
+            created + lifetime(link.hours) * 3600, or_null(link.max_bytes), or_null(link.max_files),
+            or_null(hash));
     });
     return secret;
 }
 
 std::optional<UploadLink> upload_link_by_secret(const std::string& secret) {
-    return first_link(db([&](Db& d) { return d.one("SELECT * FROM upload_links WHERE id = ?", uplink_id(secret)); }));
+    return first_link(db([&](Db& d) {
+        return d.one("SELECT * FROM upload_links WHERE id = ?", uplink_id(secret));
+    }));
 }
 
 std::optional<UploadLink> upload_link_by_id(const std::string& id, const std::string& emitter) {
-    return first_link(
-        db([&](Db& d) { return d.one("SELECT * FROM upload_links WHERE id = ? AND emitter = ?", id, emitter); }));
+    return first_link(db([&](Db& d) {
+        return d.one("SELECT * FROM upload_links WHERE id = ? AND emitter = ?", id, emitter);
+    }));
 }
 
 std::vector<UploadLink> list_upload_links(const std::string& emitter) {
     std::vector<UploadLink> links;
     for (const Row& row : db([&](Db& d) {
-             return d.all("SELECT * FROM upload_links WHERE emitter = ? ORDER BY created DESC", emitter);
+             return d.all("SELECT * FROM upload_links WHERE emitter = ? ORDER BY created DESC",
+                          emitter);
          }))
         links.push_back(link_of(row));
     return links;
@@ -121,44 +132,55 @@ std::vector<UploadLink> list_upload_links(const std::string& emitter) {
 std::vector<ReceivedFile> list_received_files(const std::string& emitter) {
     std::vector<ReceivedFile> files;
     for (const Row& row : db([&](Db& d) {
-             return d.all("SELECT * FROM upload_link_files WHERE link_id IN "
-                          "(SELECT id FROM upload_links WHERE emitter = ?) ORDER BY ts DESC, id DESC", emitter);
+             return d.all(
+                 "SELECT * FROM upload_link_files WHERE link_id IN "
+                 "(SELECT id FROM upload_links WHERE emitter = ?) ORDER BY ts DESC, id DESC",
+                 emitter);
          }))
-        files.push_back({row["link_id"].text(), row["filename"].text(), row["size"].integer(), row["ip"].text(),
-                         row["ts"].real()});
+        files.push_back({row["link_id"].text(), row["filename"].text(), row["size"].integer(),
+                         row["ip"].text(), row["ts"].real()});
     return files;
 }
 
 std::string admit_upload(const ReceivedFile& file) {
     return db([&](Db& d) -> std::string {
         d.run("BEGIN IMMEDIATE");
-        const auto link = first_link(d.one("SELECT * FROM upload_links WHERE id = ?", file.link_id));
+        const auto link =
+            first_link(d.one("SELECT * FROM upload_links WHERE id = ?", file.link_id));
         if (!link) return "invalid";  // deleted meanwhile
-        if (const std::string refusal = link->refusal(uint64_t(file.size)); !refusal.empty()) return refusal;
-        d.run("INSERT INTO upload_link_files(link_id, filename, size, ip, ts) VALUES(?,?,?,?,?)", link->id,
-              file.filename, file.size, file.ip, now());
-        d.run("UPDATE upload_links SET used_bytes = used_bytes + ?, used_files = used_files + 1 WHERE id = ?",
-              file.size, link->id);
+        if (const std::string refusal = link->refusal(uint64_t(file.size)); !refusal.empty())
+            return refusal;
+        d.run("INSERT INTO upload_link_files(link_id, filename, size, ip, ts) VALUES(?,?,?,?,?)",
+              link->id, file.filename, file.size, file.ip, now());
+        d.run(
+            "UPDATE upload_links SET used_bytes = used_bytes + ?, used_files = used_files + 1 "
+            "WHERE id = ?",
+            file.size, link->id);
         return "";
     });
 }
 
-void set_upload_link_password(const std::string& emitter, const std::string& id, const std::string& password) {
+void set_upload_link_password(const std::string& emitter, const std::string& id,
+                              const std::string& password) {
     const std::string hash = hash_of(password);
     db([&](Db& d) {
-        d.run("UPDATE upload_links SET pw_hash = ? WHERE id = ? AND emitter = ?", or_null(hash), id, emitter);
+        d.run("UPDATE upload_links SET pw_hash = ? WHERE id = ? AND emitter = ?", or_null(hash), id,
+              emitter);
     });
 }
 
 void revoke_upload_link(const std::string& emitter, const std::string& id) {
-    db([&](Db& d) { d.run("UPDATE upload_links SET revoked = 1 WHERE id = ? AND emitter = ?", id, emitter); });
+    db([&](Db& d) {
+        d.run("UPDATE upload_links SET revoked = 1 WHERE id = ? AND emitter = ?", id, emitter);
+    });
 }
 
 int delete_upload_links(const std::string& emitter, const std::vector<std::string>& ids) {
     return db([&](Db& d) {
         int deleted = 0;
         for (const std::string& id : ids) {
-            if (!d.one("SELECT 1 FROM upload_links WHERE id = ? AND emitter = ?", id, emitter)) continue;
+            if (!d.one("SELECT 1 FROM upload_links WHERE id = ? AND emitter = ?", id, emitter))
+                continue;
             delete_link(d, id);
             deleted++;
         }

@@ -1,7 +1,7 @@
 // Upload links: guests who know one can leave files in one folder, for a time and within limits.
 //
-// A link's secret is the last part of its address; its id is the secret's SHA-256. Counters only grow,
-// and a link that has stopped accepting files never starts again.
+// A link's secret is the last part of its address; its id is the secret's SHA-256. Counters only
+// grow, and a link that has stopped accepting files never starts again.
 #pragma once
 
 #include <cstdint>
@@ -43,14 +43,16 @@ std::string new_upload_link(const NewUploadLink& link);  // returns its secret
 
 std::optional<UploadLink> upload_link_by_secret(const std::string& secret);
 std::optional<UploadLink> upload_link_by_id(const std::string& id, const std::string& emitter);
-std::vector<UploadLink> list_upload_links(const std::string& emitter);  // newest first
-std::vector<ReceivedFile> list_received_files(const std::string& emitter);  // of all links, newest first
+// A user's links, and what came through all of them; newest first.
+std::vector<UploadLink> list_upload_links(const std::string& emitter);
+std::vector<ReceivedFile> list_received_files(const std::string& emitter);
 
 // Counts a file that has been stored, if the link still takes it: one step, so that files arriving
 // together can't pass a limit. Returns the refusal, or "".
 std::string admit_upload(const ReceivedFile& file);
 
-void set_upload_link_password(const std::string& emitter, const std::string& id, const std::string& password);
+void set_upload_link_password(const std::string& emitter, const std::string& id,
+                              const std::string& password);
 void revoke_upload_link(const std::string& emitter, const std::string& id);
 int delete_upload_links(const std::string& emitter, const std::vector<std::string>& ids);
 int delete_all_upload_links(const std::string& emitter);

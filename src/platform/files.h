@@ -64,8 +64,9 @@ void write_all(int fd, std::string_view bytes);
 void replace_file(const std::string& path, std::string_view text, std::optional<mode_t> mode = {});
 void make_folders(const std::string& path);  // with missing parents; an existing folder is fine
 bool remove_file(const std::string& path);   // false when there was none
-// A file or a folder with all it holds; links aren't followed. What `may_go` refuses stays, and so
-// do the folders that hold it. False when something stayed.
+// A file or a folder with all it holds; links aren't followed, and disks mounted in there are left
+// alone. What `may_go` refuses stays, and so do the folders that hold it. False when something
+// stayed.
 bool remove_tree(const std::string& path,
                  const std::function<bool(const struct stat&)>& may_go = {});
 
@@ -75,8 +76,7 @@ struct Entry {
 };
 std::vector<Entry> list_folder(const std::string& path);  // unsorted, without "." and ".."
 
-// --- Received files
-// --------------------------------------------------------------------------------
+// --- Received files ---
 
 // A file without a name: it takes up space in `folder`'s file system until it is published or
 // dropped.
@@ -113,8 +113,7 @@ std::string publish(const std::string& path, const std::string& folder, const st
 // Moves to exactly that path; false when the name is taken.
 bool move_to(const std::string& path, const std::string& target);
 
-// --- Trees
-// -----------------------------------------------------------------------------------------
+// --- Trees ---
 
 struct TreeSize {
     uint64_t bytes = 0;  // apparent sizes; a file counts once for each of its names, a link itself

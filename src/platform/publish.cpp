@@ -36,8 +36,7 @@ void flush_folder(const std::string& path) {
     flush(open_file(path, O_RDONLY | O_DIRECTORY).get(), path);
 }
 
-// --- Names
-// -----------------------------------------------------------------------------------------
+// --- Names ---
 
 // Renames, but never over something: false when the name is taken.
 bool rename_new(const std::string& from, const std::string& to) {
@@ -58,7 +57,7 @@ bool rename_new(const std::string& from, const std::string& to) {
         throw OsError(error, from);
     }
     if (errno == EEXIST) return false;
-    if (folder || errno != EPERM) throw_errno(to);
+    if (folder) throw_errno(to);
     // Nor does it know hard links: at least none of our own threads comes in between.
     static std::mutex lock;
     std::lock_guard guard(lock);
@@ -88,6 +87,7 @@ std::string first_free(const std::string& folder, const std::string& name, Take 
     if (name.empty() || name == "." || name == ".." || name.find('/') != name.npos)
         throw ValueError("not a file name");
     auto [stem, extension] = split_extension(name);
+    if (extension.size() > NAME_MAX / 2) stem = name, extension = "";  // a dot in a long text
     std::string candidate = name;
     for (int i = 1; !take(join_path(folder, candidate)); i++) {
         std::string end = " (" + std::to_string(i) + ")" + extension;
@@ -96,8 +96,7 @@ std::string first_free(const std::string& folder, const std::string& name, Take 
     return candidate;
 }
 
-// --- Copies for another disk
-// -----------------------------------------------------------------------
+// --- Copies for another disk ---
 
 // Returns why it was refused.
 std::string give_to(int file, const Ownership& owner) {
@@ -141,11 +140,12 @@ std::string path_of(const Fd& folder) {
 
 // Extended attributes hold access lists and what backup programs keep there.
 void copy_extras(const std::string& from, const std::string& to) {
-    char names[XATTR_LIST_MAX];
-    auto size = ::llistxattr(from.c_str(), names, sizeof names);
-    std::string value;
-    for (char* name = names; size > 0 && name < names + size; name += std::strlen(name) + 1) {
-        value.resize(XATTR_SIZE_MAX);
+    auto size = ::llistxattr(from.c_str(), nullptr, 0);
+    if (size <= 0) return;
+    std::string names(XATTR_LIST_MAX, '\0'), value(XATTR_SIZE_MAX, '\0');
+    size = ::llistxattr(from.c_str(), names.data(), names.size());
+    for (const char* name = names.data(); name < names.data() + size;
+         name += std::strlen(name) + 1) {
         auto length = ::lgetxattr(from.c_str(), name, value.data(), value.size());
         if (length >= 0) ::lsetxattr(to.c_str(), name, value.data(), size_t(length), 0);
     }
@@ -313,8 +313,8 @@ Published publish(Spool spool, const std::string& folder, const std::string& nam
         result.name =
             first_free(folder, name, [&](const std::string& path) { return link_new(file, path); });
     } catch (const OsError& error) {
-        // From another disk, or a file that can't have a name again.
-        if (error.code != EXDEV && error.code != ENOENT) throw;
+        // From another disk, or a file that can't have a name any more.
+        if (error.code != EXDEV && error.code != ENOENT && error.code != EPERM) throw;
         result.name = publish_copy(file, folder, name, owner);
     }
     flush_folder(folder);

@@ -1,6 +1,5 @@
 #include "platform/text.h"
 
-#include <openssl/evp.h>
 #include <utf8proc.h>
 
 #include <algorithm>
@@ -15,6 +14,8 @@ namespace zarn {
 namespace {
 
 constexpr uint32_t REPLACEMENT = 0xFFFD;
+constexpr std::string_view BASE64 =
+    "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
 // utf8proc stops at the first bad byte, so it only ever sees text that was made valid.
 std::string map_text(std::string_view text, utf8proc_option_t options) {
@@ -290,11 +291,16 @@ std::string percent_decode(std::string_view text, bool plus_is_blank) {
 }
 
 std::string base64(std::string_view bytes) {
-    std::string out((bytes.size() + 2) / 3 * 4 + 1, '\0');
-    auto size =
-        EVP_EncodeBlock(reinterpret_cast<unsigned char*>(out.data()),
-                        reinterpret_cast<const unsigned char*>(bytes.data()), int(bytes.size()));
-    out.resize(size_t(size));
+    std::string out;
+    out.reserve((bytes.size() + 2) / 3 * 4);
+    uint32_t bits = 0;
+    int held = 0;
+    for (unsigned char c : bytes) {
+        bits = bits << 8 | c;
+        for (held += 8; held >= 6;) out += BASE64[bits >> (held -= 6) & 63];
+    }
+    if (held) out += BASE64[bits << (6 - held) & 63];
+    while (out.size() % 4) out += '=';
     return out;
 }
 
@@ -308,9 +314,7 @@ std::string base64url(std::string_view bytes) {
 std::optional<std::string> unbase64(std::string_view text) {
     static const auto values = [] {
         std::vector<int> table(256, -1);
-        std::string_view digits =
-            "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
-        for (size_t i = 0; i < digits.size(); i++) table[uint8_t(digits[i])] = int(i);
+        for (size_t i = 0; i < BASE64.size(); i++) table[uint8_t(BASE64[i])] = int(i);
         return table;
     }();
     while (text.ends_with('=')) text.remove_suffix(1);

@@ -22,18 +22,23 @@
 namespace zarn {
 namespace {
 
-// A folder that can't be opened is passed over, but not when the panel is what lacks something: half
-// a count would look like a whole one.
+// A folder that can't be opened is passed over, but not when the panel is what lacks something:
+// half a count would look like a whole one.
 Fd or_nothing(int folder) {
     if (folder < 0 && (errno == EMFILE || errno == ENFILE || errno == ENOMEM)) throw_errno();
     return Fd(folder);
 }
 
-Fd try_open_below(int folder, std::string_view path, int flags = O_RDONLY | O_DIRECTORY) {
+Fd open_root(const std::string& path, int flags = 0) {
+    return or_nothing(::open(c_path(path), O_RDONLY | O_DIRECTORY | O_CLOEXEC | flags));
+}
+
+Fd try_open_below(int folder, std::string_view path, int flags = O_RDONLY | O_DIRECTORY,
+                  uint64_t limits = 0) {
     std::string relative(path.substr(std::min(path.find_first_not_of('/'), path.size())));
     struct open_how how {};
     how.flags = uint64_t(flags | O_CLOEXEC);
-    how.resolve = RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS;
+    how.resolve = RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS | limits;
     return or_nothing(int(::syscall(SYS_openat2, folder, relative.empty() ? "." : relative.c_str(),
                                     &how, sizeof how)));
 }
@@ -72,7 +77,8 @@ class FolderReader {
 template <class Note>
 class Descent {
   public:
-    Descent(Fd root, Note note) {
+    // `limits` are RESOLVE_ flags for what not to enter.
+    Descent(Fd root, Note note, uint64_t limits = 0) : limits_(limits) {
         base_ = std::make_shared<Base>(Base{std::move(root), 0});
         ahead_.push_back({"", 0, base_, std::move(note)});
     }
@@ -83,11 +89,12 @@ class Descent {
         ahead_.pop_back();
         base_ = here_.base;
         length_ = here_.parent;
-        length_ = here_.name.empty() ? length_ : path_of(here_.name).size();
+        if (!here_.name.empty()) length_ = path_of(here_.name).size();  // the root has none
         return true;
     }
     Fd open() {  // nothing when the folder has gone or is closed to us
-        Fd folder = try_open_below(base_->fd.get(), path().substr(base_->length));
+        Fd folder = try_open_below(base_->fd.get(), path().substr(base_->length),
+                                   O_RDONLY | O_DIRECTORY, limits_);
         if (folder && length_ - base_->length > MOST_BELOW_BASE)
             base_ = std::make_shared<Base>(
                 Base{or_nothing(::fcntl(folder.get(), F_DUPFD_CLOEXEC, 0)), length_});
@@ -111,7 +118,7 @@ class Descent {
     // through.
     std::optional<Descent> split() {
         if (ahead_.empty()) return {};
-        Descent other;
+        Descent other(limits_);
         other.path_ = path_;  // they all lie beside the way to this folder
         const auto half = ahead_.begin() + long(ahead_.size() + 1) / 2;
         other.ahead_.assign(std::move_iterator(ahead_.begin()), std::move_iterator(half));
@@ -127,7 +134,7 @@ class Descent {
     }
 
   private:
-    Descent() = default;
+    explicit Descent(uint64_t limits) : limits_(limits) {}
     static constexpr size_t MOST_BELOW_BASE = 3000;  // and one more name still make a path
     struct Base {
         Fd fd;
@@ -135,11 +142,11 @@ class Descent {
     };
     struct Step {
         std::string name;
-        size_t
-            parent;  // length of the parent's path, which begins `path_` when the step's turn comes
+        size_t parent;  // length of the parent's path: `path_` begins with it when the turn comes
         std::shared_ptr<const Base> base;
         Note note;
     };
+    uint64_t limits_;
     std::vector<Step> ahead_;
     Step here_;
     std::string path_;  // of this folder, `length_` long, perhaps with the name of an entry behind
@@ -147,8 +154,8 @@ class Descent {
     std::shared_ptr<const Base> base_;
 };
 
-// One measurement of many trees. Asking for a file's size is slow enough that several threads share a
-// large tree: whoever has nothing to do is given folders by one who has many.
+// One measurement of many trees. Asking for a file's size is slow enough that several threads share
+// a large tree: whoever has nothing to do is given folders by one who has many.
 class Measurement {
   public:
     using Sizes = std::map<std::string, TreeSize>;
@@ -203,18 +210,16 @@ class Measurement {
             return {};
         }
         working_++;
-        if (parts_.empty()) return next_start();
-        Part part = std::move(parts_.back());
-        parts_.pop_back();
-        return part;
-    }
-
-    // Opened only now: there may be more of them than files a program may have open.
-    Part next_start() {
-        auto [path, size] = std::move(starts_.back());
+        if (!parts_.empty()) {
+            Part part = std::move(parts_.back());
+            parts_.pop_back();
+            return part;
+        }
+        const auto [path, size] = std::move(starts_.back());
         starts_.pop_back();
-        Fd folder = or_nothing(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-        return {{std::move(folder), size}, path};
+        lock.unlock();
+        // Opened only now: there may be more of them than files a program may have open.
+        return Part{{open_root(path, O_NOFOLLOW), size}, path};
     }
 
     void go_through(Part part, Worker& worker) {
@@ -235,7 +240,8 @@ class Measurement {
         auto& way = part.way;
         Fd folder = way.open();
         TreeSize* size = way.note();
-        const auto own = sizes_.find(way.path().empty() ? part.root : join_path(part.root, way.path()));
+        const auto own =
+            sizes_.find(way.path().empty() ? part.root : join_path(part.root, way.path()));
         if (own != sizes_.end()) size = &own->second;
         TreeSize& sum = worker.found[size];
         worker.reader.read(folder.get(), [&](std::string_view name, unsigned char type) {
@@ -259,7 +265,7 @@ class Measurement {
                 working_++;  // before its first look: that needs the lock
             }
         } catch (const std::system_error&) {
-            // no more threads to be had: fewer do it too
+            // No more threads to be had: fewer do it too.
         }
     }
 
@@ -306,21 +312,21 @@ bool remove_tree(const std::string& path, const std::function<bool(const struct 
     if (!status) return true;
     if (!S_ISDIR(status->st_mode)) return remove(AT_FDCWD, path) || !lstat_of(path);
 
+    // What is mounted in there belongs to somewhere else.
+    constexpr bool EMPTIED = true;
     FolderReader reader;
-    Descent<bool> way(Fd(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC)),
-                      false);
+    Descent<bool> way(open_root(path, O_NOFOLLOW), !EMPTIED, RESOLVE_NO_XDEV);
     while (way.next()) {
-        bool emptied = way.note();
-        if (emptied) {
+        if (way.note() == EMPTIED) {
             ::unlinkat(way.open_parent().get(), way.name().c_str(), AT_REMOVEDIR);
             continue;
         }
         Fd folder = way.open();
-        if (!way.path().empty()) way.come_back(true);
+        if (!way.path().empty()) way.come_back(EMPTIED);
         std::vector<std::string> others;
         reader.read(folder.get(), [&](std::string_view name, unsigned char type) {
             if (type == DT_DIR)
-                way.enter(name, false);
+                way.enter(name, !EMPTIED);
             else
                 others.emplace_back(name);
         });
@@ -333,7 +339,7 @@ bool remove_tree(const std::string& path, const std::function<bool(const struct 
 void walk_tree(const std::string& root, bool with_status,
                const std::function<bool(const WalkEntry&)>& visit) {
     FolderReader reader;
-    Descent<int> way(Fd(::open(c_path(root), O_RDONLY | O_DIRECTORY | O_CLOEXEC)), 0);
+    Descent<int> way(open_root(root), 0);
     while (way.next()) {
         Fd folder = way.open();
         reader.read(folder.get(), [&](std::string_view name, unsigned char type) {

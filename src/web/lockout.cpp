@@ -70,16 +70,26 @@ int FailureTable::admit(const std::vector<std::string>& keys) {
     return 0;
 }
 
-int login_locked_for(const std::string& key) { return sign_ins().locked_for(key); }
-void login_record_fail(const std::string& key) { sign_ins().record_fail(key); }
-void login_record_ok(const std::string& key) { sign_ins().record_ok(key); }
-int login_admit(const std::vector<std::string>& keys) { return sign_ins().admit(keys); }
+int login_locked_for(const std::string& key) {
+    return sign_ins().locked_for(key);
+}
+void login_record_fail(const std::string& key) {
+    sign_ins().record_fail(key);
+}
+void login_record_ok(const std::string& key) {
+    sign_ins().record_ok(key);
+}
+int login_admit(const std::vector<std::string>& keys) {
+    return sign_ins().admit(keys);
+}
 
 AttemptLock::AttemptLock(const std::string& key)
     : slot_(std::hash<std::string>()(key) % attempts().size()) {
     attempts()[slot_].lock();
 }
 
-AttemptLock::~AttemptLock() { attempts()[slot_].unlock(); }
+AttemptLock::~AttemptLock() {
+    attempts()[slot_].unlock();
+}
 
 }  // namespace zarn::web

@@ -16,7 +16,8 @@ class FailureTable {
     int locked_for(const std::string& key);  // seconds; 0 when it isn't locked
     void record_fail(const std::string& key);
     void record_ok(const std::string& key);  // forgets the key
-    // Asks and counts in one step: the longest wait of these keys, or 0 and all of them are counted.
+    // Asks and counts in one step: the longest wait of these keys, or 0 and all of them are
+    // counted.
     int admit(const std::vector<std::string>& keys);
 
   private:
@@ -33,15 +34,15 @@ class FailureTable {
     std::unordered_map<std::string, Record> records_;
 };
 
-// The table of sign-ins and the like: 8 failures within 300 seconds lock for 300. A key is a purpose
-// and an address or name, "ip:10.0.0.5".
+// The table of sign-ins and the like: 8 failures within 300 seconds lock for 300. A key is a
+// purpose and an address or name, "ip:10.0.0.5".
 int login_locked_for(const std::string& key);
 void login_record_fail(const std::string& key);
 void login_record_ok(const std::string& key);
 int login_admit(const std::vector<std::string>& keys);
 
-// Holds a key's attempts apart: between asking, checking and counting no other attempt with the same
-// key can slip through.
+// Holds a key's attempts apart: between asking, checking and counting no other attempt with the
+// same key can slip through.
 class AttemptLock {
   public:
     explicit AttemptLock(const std::string& key);

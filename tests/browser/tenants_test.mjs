@@ -38,13 +38,14 @@ panelTest("from a new tenant to a stored backup", async (panel) => {
   assert.match(run("getent", "passwd", "laptop"), /:\/.*\/acme\/laptop:\/usr\/sbin\/nologin$/m);
   assert.match(readFileSync("/etc/vsftpd.userlist", "utf8"), /^laptop$/m);
 
-  const ftpUser = `laptop:${ftpPassword}`, at = "ftp://localhost:2121/";
-  run("curl", "-sS", "--retry", "5", "--retry-connrefused", "--user", ftpUser, "--ftp-create-dirs", "-T", "/etc/hostname", `${at}daily/backup.txt`);
-  run("curl", "-sSk", "--ssl-reqd", "--user", ftpUser, "-T", "/etc/hostname", `${at}daily/sealed.txt`);
-  assert.throws(() => run("curl", "-sS", "--user", "laptop:wrong", at));
+  const ftp = (...words) => run("curl", "-sSk", "--retry", "5", "--retry-connrefused", ...words, "ftp://localhost:2121/daily/backup.txt");
+  const account = `laptop:${ftpPassword}`;
+  ftp("--ssl-reqd", "--user", account, "--ftp-create-dirs", "-T", "/etc/hostname");
+  assert.equal(ftp("--ssl-reqd", "--user", account), readFileSync("/etc/hostname", "utf8"));
+  assert.throws(() => ftp("--ssl-reqd", "--user", "laptop:wrong"), /Access denied/);
+  assert.throws(() => ftp("--user", account), /Access denied/);  // in the clear
   await tenant.goto("/browse/laptop/daily");
   await tenant.waitForSelector("text=backup.txt");
-  await tenant.waitForSelector("text=sealed.txt");
 });
 
 const many = Object.fromEntries(Array.from({ length: 200 }, (_, i) => [`tenant${i}`, user(`tenant${i}`)]));

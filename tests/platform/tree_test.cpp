@@ -1,6 +1,7 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <map>
@@ -19,7 +20,8 @@ TEST(Tree, ListsWithTypes) {
     ASSERT_EQ(::symlink("folder", (t / "link").c_str()), 0);
     std::map<std::string, int> types;
     for (auto& entry : list_folder(t.path)) types[entry.name] = entry.type;
-    EXPECT_EQ(types, (std::map<std::string, int>{{"folder", DT_DIR}, {"file", DT_REG}, {"link", DT_LNK}}));
+    EXPECT_EQ(types,
+              (std::map<std::string, int>{{"folder", DT_DIR}, {"file", DT_REG}, {"link", DT_LNK}}));
     EXPECT_THROW(list_folder(t / "file"), OsError);
     EXPECT_THROW(list_folder(t / "missing"), OsError);
 }
@@ -30,8 +32,11 @@ struct SmallTree : TempFolder {
         make_folders(path + "/a");
         make_folders(path + "/b/c");
         make_folders(path + "/b/d/e");
-        for (auto& [name, size] : std::map<std::string, size_t>{
-                 {"/one", 1}, {"/a/two", 2}, {"/b/four", 4}, {"/b/c/eight", 8}, {"/b/d/e/sixteen", 16}})
+        for (auto& [name, size] : std::map<std::string, size_t>{{"/one", 1},
+                                                                {"/a/two", 2},
+                                                                {"/b/four", 4},
+                                                                {"/b/c/eight", 8},
+                                                                {"/b/d/e/sixteen", 16}})
             replace_file(path + name, std::string(size, 'x'));
         if (::symlink("b", (path + "/link").c_str()) != 0) throw_errno(path);
     }
@@ -45,8 +50,15 @@ TEST(Tree, WalksEveryEntryOnceAndNoLinks) {
         EXPECT_EQ(entry.name, base_name(entry.path));
         return entry.path != "b/d";
     });
-    EXPECT_EQ(depths, (std::map<std::string, int>{{"one", 0}, {"a", 0}, {"a/two", 1}, {"b", 0}, {"b/four", 1},
-                                                  {"b/c", 1}, {"b/c/eight", 2}, {"b/d", 1}, {"link", 0}}));
+    EXPECT_EQ(depths, (std::map<std::string, int>{{"one", 0},
+                                                  {"a", 0},
+                                                  {"a/two", 1},
+                                                  {"b", 0},
+                                                  {"b/four", 1},
+                                                  {"b/c", 1},
+                                                  {"b/c/eight", 2},
+                                                  {"b/d", 1},
+                                                  {"link", 0}}));
 }
 
 TEST(Tree, MeasuresFoldersInsideOneAnother) {
@@ -84,7 +96,8 @@ TEST(Tree, MeasuresLargeTreesExactly) {
     for (int i = 0; i < 60; i++) {
         const std::string path = t / format("%d/%d/%d", i % 3, i % 7, i);
         make_folders(path);
-        for (int j = 0; j < 500; j++) Fd(::open((path + "/" + std::to_string(j)).c_str(), O_CREAT | O_WRONLY, 0644));
+        for (int j = 0; j < 500; j++)
+            Fd(::open((path + "/" + std::to_string(j)).c_str(), O_CREAT | O_WRONLY, 0644));
         replace_file(path + "/sized", std::string(size_t(i), 'x'));
     }
     const auto sizes = measure_folders({t.path, t / "1", t / "1/4"});
@@ -92,4 +105,30 @@ TEST(Tree, MeasuresLargeTreesExactly) {
     EXPECT_EQ(sizes[0].bytes, 1770u);
     EXPECT_EQ(sizes[1].files, 20u * 501);
     EXPECT_EQ(sizes[2].bytes, 4u + 25 + 46);
+}
+
+TEST(Tree, CountsEntriesAndNotWhatTheyLeadTo) {
+    TempFolder t;
+    make_folders(t / "folder/inside");
+    replace_file(t / "folder/ten", std::string(10, 'x'));
+    replace_file(t / "folder/inside/five", std::string(5, 'x'));
+    ASSERT_EQ(::symlink("./././ten", (t / "folder/link").c_str()), 0);  // 9 characters
+    ASSERT_EQ(::symlink("inside", (t / "folder/folder link").c_str()), 0);
+    EXPECT_EQ(measure_folders({t / "folder"})[0].bytes, 10u + 5 + 9);
+    ASSERT_EQ(::link((t / "folder/ten").c_str(), (t / "folder/second name").c_str()), 0);
+    EXPECT_EQ(measure_folders({t / "folder"})[0].bytes, 10u + 5 + 9 + 10);
+    EXPECT_EQ(measure_folders({t / "folder"})[0].files, 4u);
+}
+
+// Half a count would look like a whole one, and a tenant over quota would get access back.
+TEST(Tree, CountsNothingRatherThanHalf) {
+    SmallTree t;
+    rlimit before;
+    ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &before), 0);
+    const rlimit none{rlim_t(open_file("/dev/null", O_RDONLY).get()), before.rlim_max};
+    ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &none), 0);
+    EXPECT_THROW(measure_folders({t.path}), OsError);
+    EXPECT_THROW(walk_tree(t.path, false, [](auto&) { return true; }), OsError);
+    ::setrlimit(RLIMIT_NOFILE, &before);
+    EXPECT_EQ(measure_folders({t.path})[0].bytes, 31u);
 }

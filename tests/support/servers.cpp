@@ -154,10 +154,13 @@ void Connection::start_tls(const Identity& identity) {
     must(SSL_accept(tls_.get()) == 1, "TLS refused");
 }
 
-TestServer::TestServer(Serve serve, const std::string& address)
+TestServer::TestServer(Serve serve, const std::string& address, int port)
     : serve_(std::move(serve)), listener_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
     signal(SIGPIPE, SIG_IGN);  // clients may go while TLS writes to them
     auto where = socket_address(address);
+    where.sin_port = htons(uint16_t(port));
+    const int yes = 1;  // a test before may have used the same port
+    setsockopt(listener_, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
     auto* generic = reinterpret_cast<sockaddr*>(&where);
     socklen_t size = sizeof where;
     if (bind(listener_, generic, size) != 0 || listen(listener_, 16) != 0 ||

@@ -41,7 +41,7 @@ class Connection {
 class TestServer {
   public:
     using Serve = std::function<void(Connection&)>;
-    explicit TestServer(Serve serve, const std::string& address = "127.0.0.1");
+    explicit TestServer(Serve serve, const std::string& address = "127.0.0.1", int port = 0);
     ~TestServer();  // cuts what is still open
     TestServer(const TestServer&) = delete;
     int port() const { return port_; }

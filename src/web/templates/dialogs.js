@@ -16,9 +16,11 @@ document.addEventListener("keydown", (event) => {
   if (event.key === "Escape") document.querySelectorAll(".fvmodal.show").forEach(closeBox);
 });
 
-// A link in a field, with a button that copies it and a line below that says so for a moment.
+// A link in a field, with a button that copies it. The line below, or else the button itself, says so
+// for a moment.
 const copyFrom = async (button) => {
-  const box = button.closest(".card"), field = box.querySelector("input[readonly]"), note = box.querySelector(".note");
+  const box = button.closest(".card"), field = box.querySelector("input[readonly]");
+  const note = box.querySelector(".note") ?? button;
   field.select();
   try {
     await navigator.clipboard.writeText(field.value);

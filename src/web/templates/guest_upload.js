@@ -3,11 +3,14 @@
   const texts = {
     toobig: {{ t("ul_up_toobig")|tojson }}, toomany: {{ t("ul_up_toomany")|tojson }}, blocked: {{ t("ul_up_blocked")|tojson }},
     quota: {{ t("ul_up_quota")|tojson }}, pw: {{ t("ul_up_wrongpass")|tojson }}, locked: {{ t("ul_up_locked")|tojson }},
-    inactive: {{ t("ul_up_inactive")|tojson }}, busy: {{ t("ul_up_busy")|tojson }},
+    inactive: {{ t("ul_up_inactive")|tojson }}, busy: {{ t("ul_up_busy")|tojson }}, invalid: {{ t("ul_up_invalid")|tojson }},
+    expired: {{ t("ul_up_expired")|tojson }}, revoked: {{ t("ul_up_revoked")|tojson }},
   };
   const failed = {{ t("ul_up_failed")|tojson }};
+  const room = {{ room|tojson }};  // bytes that the link still took when the page was opened, or null
   const gate = document.getElementById("gate"), area = document.getElementById("area");
   const zone = document.getElementById("zone"), list = document.getElementById("files");
+  const said = area.querySelector("[role=status]");
   let password = null;  // only as long as the page is open
 
   // --- The password step ---
@@ -51,53 +54,65 @@
   let sending = false;
 
   const add = (files) => {
-    for (const file of files) {
-      const row = document.createElement("li");
-      row.append(...["b", "span", "i"].map((tag) => document.createElement(tag)));
-      row.firstChild.textContent = row.firstChild.title = file.name;
-      show(row, 0);
-      list.append(row);
-      queue.push({ file, row });
-    }
+    for (const file of files) queue.push({ file, row: addRow(file.name) });
     list.hidden = !list.children.length;
-    if (!sending) next();
+    if (!sending) sendAll();
+  };
+  const addRow = (name) => {
+    const row = document.createElement("li");
+    row.append(...["b", "span", "i"].map((tag) => document.createElement(tag)));
+    row.firstChild.textContent = row.firstChild.title = name;
+    show(row, 0);
+    list.append(row);
+    return row;
   };
   const show = (row, percent, text = `${percent}%`) => {
     row.querySelector("i").style.backgroundSize = `${percent}%`;
     row.querySelector("span").textContent = text;
   };
-  const next = () => {
-    const item = queue.shift();
-    sending = Boolean(item);
-    if (item) send(item);
+
+  const sendAll = async () => {
+    sending = true;
+    while (queue.length) {
+      const { file, row } = queue.shift();
+      row.scrollIntoView({ block: "nearest" });
+      finish(row, await send(file, row));
+    }
+    sending = false;
   };
-  const send = ({ file, row }) => {
-    const request = new XMLHttpRequest(), body = new FormData();
-    const fail = (message) => {
-      row.className = "failed";
+  const finish = (row, problem) => {
+    row.className = problem ? "failed" : "done";
+    if (problem) {
       show(row, 0, "✗");
-      row.firstChild.textContent = row.title = message;
-      next();
-    };
+      row.append(Object.assign(document.createElement("small"), { textContent: problem }));
+      row.title = problem;
+    } else {
+      show(row, 100, "✓ " + {{ t("ul_up_done")|tojson }});
+    }
+    said.textContent = row.innerText;  // for those who can't see the row
+  };
+
+  // Gives what went wrong, or "".
+  const send = (file, row) => new Promise((done) => {
+    // Browsers read a refusal only after they have sent the whole file.
+    if (room !== null && file.size > room) return done(texts.toobig);
+    const request = new XMLHttpRequest(), body = new FormData();
     body.append("file", file);
     request.open("POST", {{ post_url|tojson }});
     if (password !== null) request.setRequestHeader("X-Upload-Password", password);
     request.upload.onprogress = ({ lengthComputable, loaded, total }) => {
-      if (lengthComputable) show(row, Math.round(loaded / total * 100));
+      if (lengthComputable) show(row, Math.round((loaded / total) * 100));
     };
-    request.onerror = () => fail(failed);
+    request.onerror = () => done(failed);
     request.onload = () => {
       let answer = {};
       try {
         answer = JSON.parse(request.responseText);
       } catch { /* no answer of ours */ }
-      if (request.status !== 200 || !answer.ok) return fail(texts[answer.msg] || answer.msg || failed);
-      row.className = "done";
-      show(row, 100, "✓ " + {{ t("ul_up_done")|tojson }});
-      next();
+      done(request.status === 200 && answer.ok ? "" : texts[answer.msg] || answer.msg || failed);
     };
     request.send(body);
-  };
+  });
 
   // --- Choosing and dropping ---
 

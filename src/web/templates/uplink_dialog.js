@@ -21,9 +21,11 @@ uplinkForm.addEventListener("submit", async (event) => {
     if (ok) {
       uplinkForm.hidden = true;
       uplinkMade.hidden = false;
-      uplinkMade.querySelector("input").value = url;
       uplinkMade.querySelector(".note").textContent = has_pw ? {{ t("ul_share_note_pw")|tojson }} : {{ t("ul_share_note")|tojson }};
-      uplinkMade.querySelector("input").focus();
+      const field = uplinkMade.querySelector("input");
+      field.value = url;
+      field.setSelectionRange(0, 0);  // or its end would show
+      field.focus();
     } else {
       alert(error || {{ t("ul_err")|tojson }});
     }

@@ -8,41 +8,26 @@ $("#tickall")?.addEventListener("click", () => {
   const on = ticks().some((tick) => !tick.checked);
   for (const tick of ticks()) tick.checked = on;
 });
-$("#delsome").addEventListener("submit", (event) => {
-  if (!ticks().some((tick) => tick.checked)) {
-    event.preventDefault();
-    alert({{ t("ul_delete_none")|tojson }});
-  } else if (!confirm({{ t("ul_delete_confirm")|tojson }})) {
-    event.preventDefault();
-  }
+$("#delsome")?.addEventListener("submit", (event) => {
+  const some = ticks().some((tick) => tick.checked);
+  if (!some) alert({{ t("ul_delete_none")|tojson }});
+  if (!some || !confirm({{ t("ul_delete_confirm")|tojson }})) event.preventDefault();
 });
-$("#delall").addEventListener("submit", (event) => {
+$("#delall")?.addEventListener("submit", (event) => {
   if (!confirm({{ t("ul_delete_all_confirm")|tojson }})) event.preventDefault();
 });
-
-for (const link of document.querySelectorAll(".link")) {
-  link.querySelector(".a-revoke")?.addEventListener("submit", (event) => {
+for (const form of document.querySelectorAll(".revoke")) {
+  form.addEventListener("submit", (event) => {
     if (!confirm({{ t("ul_revoke_confirm")|tojson }})) event.preventDefault();
   });
-  link.querySelector(".a-copy")?.addEventListener("click", async ({ target }) => {
-    const field = link.querySelector("input[readonly]"), text = target.textContent;
-    field.select();
-    try {
-      await navigator.clipboard.writeText(field.value);
-    } catch {
-      document.execCommand("copy");
-    }
-    target.textContent = {{ t("ul_copied")|tojson }};
-    setTimeout(() => { target.textContent = text; }, 1500);
-  });
-  link.querySelector(".a-pw")?.addEventListener("click", () => openPassword(link));
 }
 
 // --- The password of a link ---
 
 const pwBox = $("#pwbox"), pwForm = pwBox.querySelector("form"), pwError = pwBox.querySelector(".flash");
 
-const openPassword = (link) => {
+const openPassword = ({ currentTarget }) => {
+  const link = currentTarget.closest(".link");
   pwForm.elements.id.value = link.dataset.id;
   pwForm.elements.pw.value = "";
   pwError.hidden = true;
@@ -50,6 +35,8 @@ const openPassword = (link) => {
   openBox(pwBox);
   setTimeout(() => pwForm.elements.pw.focus(), 30);
 };
+
+for (const button of document.querySelectorAll(".a-pw")) button.addEventListener("click", openPassword);
 
 const savePassword = async (password) => {
   const body = new FormData(pwForm);
@@ -80,4 +67,5 @@ $("#pwmake").addEventListener("click", () => {
   password[place] = symbols[random[15] % symbols.length];
   password[(place + 1) % 14] = digits[random[16] % digits.length];
   pwForm.elements.pw.value = password.join("");
+  pwError.hidden = true;
 });

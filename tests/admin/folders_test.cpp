@@ -1,0 +1,165 @@
+#include "admin/folders.h"
+
+#include <unistd.h>
+
+#include "admin/fixture.h"
+#include "core/db.h"
+#include "files/paths.h"
+
+namespace zarn::admin {
+namespace {
+
+using files::path_token;
+
+struct Folders : Admin {
+    std::string make(Client& client, const std::string& name, const std::string& base = "") {
+        return client.said(
+            client.post("/folders/create", {{"folder", name}, {"base", path_token(base)}}));
+    }
+    std::string rename(Client& client, const std::string& path, const std::string& name) {
+        return client.said(
+            client.post("/folders/rename", {{"path", path_token(path)}, {"newname", name}}));
+    }
+    std::string move(Client& client, const std::string& path, const std::string& to) {
+        return client.said(
+            client.post("/folders/move", {{"path", path_token(path)}, {"dest", path_token(to)}}));
+    }
+    std::string move_all(Client& client, const std::vector<std::string>& paths,
+                         const std::string& to) {
+        Values form{{"dest", path_token(to)}};
+        for (const auto& path : paths) form.add("srcs", path_token(path));
+        return client.said(client.post("/move", form));
+    }
+};
+
+TEST_F(Folders, AreCreatedForTheirOwner) {
+    add(alice, "laptop");
+    EXPECT_EQ(make(alice, " new one ", "laptop"), "Folder 'new one' created.");
+    EXPECT_EQ(owner(at("alice/laptop/new one")), "laptop:tg-alice 750");
+    EXPECT_EQ(make(admin, "datastore7"), "That name is reserved for storage datastores.");
+    EXPECT_EQ(make(alice, "x", "../bob"), "Invalid folder path.");
+    replace_file(at("alice/taken"), "");
+    EXPECT_EQ(make(alice, "taken"), "Could not create folder: File exists");
+}
+
+TEST_F(Folders, MoveWithOwnersAndJobsFollowing) {
+    add(alice, "laptop");
+    make_folders(at("alice/a/deep"));
+    make_folders(at("alice/ab"));
+    replace_file(at("alice/a/file"), "x");
+    Db d(panel.data + "/app.db");
+    for (const auto& [id, owner, kind, output, script] :
+         std::vector<std::array<std::string, 5>>{{"1", "alice", "inline", "a/deep", "a/file"},
+                                                 {"2", "alice", "file", "ab", "a/file"},
+                                                 {"3", "admin", "inline", "alice/a", ""},
+                                                 {"4", "bob", "inline", "", ""}})
+        d.run("INSERT INTO jobs(id, owner, name, kind, output, script) VALUES(?,?,?,?,?,?)", id,
+              owner, id, kind, output, script);
+    d.commit();
+
+    EXPECT_EQ(move(alice, "a", "laptop"), "Folder 'a' moved. 3 scheduled job(s) updated.");
+    EXPECT_EQ(owner(at("alice/laptop/a/file")), "laptop:tg-alice 640");
+    EXPECT_EQ(rename(alice, "laptop/a", "b"), "Folder renamed to 'b'. 3 scheduled job(s) updated.");
+    std::string places;
+    for (const Row& row : d.all("SELECT output, script FROM jobs ORDER BY id"))
+        places += row["output"].text() + "|" + row["script"].text() + " ";
+    EXPECT_EQ(places, "laptop/b/deep|a/file ab|laptop/b/file alice/laptop/b| | ");
+}
+
+TEST_F(Folders, MoveToAnotherDiskAsTheyAre) {
+    make_folders(at("alice/\xff"));
+    replace_file(at("alice/\xff/file"), "x", 0604);
+    run({"chown", "-R", "1234:4321", at("alice/\xff")});
+    make_folders(at("datastore1"));
+    ASSERT_TRUE(run({"mount", "-t", "tmpfs", "disk", at("datastore1")}).ok());
+    EXPECT_EQ(move(admin, "alice/\xff", "datastore1"), "Folder '\ufffd' moved.");
+    EXPECT_EQ(trim(run({"stat", "-c", "%u:%g %a", at("datastore1/\xff/file")}).out),
+              "1234:4321 604");
+    EXPECT_FALSE(exists(at("alice/\xff")));
+    run({"umount", at("datastore1")});
+}
+
+TEST_F(Folders, ThatOthersDependOnStay) {
+    add(alice, "laptop", "backups/laptop");
+    make_folders(at("alice/x/y"));
+    make_folders(at("alice/backups/x"));
+    EXPECT_EQ(rename(alice, "backups", "b"),
+              "This folder holds the home of FTP account(s): laptop. Move those accounts first "
+              "(otherwise their access would break).");
+    EXPECT_EQ(rename(alice, "backups/laptop", "b"),
+              "This is an FTP account's main folder — rename it by editing the account.");
+    EXPECT_EQ(rename(admin, "alice", "b"),
+              "This is a tenant's area — manage it from the Tenants page.");
+    EXPECT_EQ(move(alice, "x", "x/y"), "You can't move a folder into itself.");
+    EXPECT_EQ(move(alice, "x", "backups"), "A folder named 'x' already exists there.");
+    make_folders(at("plain"));
+    EXPECT_EQ(rename(admin, "plain", "alice.vault"), "Invalid folder name.");
+}
+
+TEST_F(Folders, SelectionsMoveWithoutReplacing) {
+    for (const char* name : {"alice/a.txt", "alice/in/a.txt", "alice/in/b.txt"}) {
+        make_folders(parent_path(at(name)));
+        replace_file(at(name), name);
+    }
+    make_folders(at("alice/folder"));
+    EXPECT_EQ(move_all(alice, {"a.txt", "in/b.txt", "folder", "../bob", "missing"}, "in"),
+              "Moved 2 item(s). 2 could not be moved.");
+    EXPECT_EQ(read_file(at("alice/in/a.txt")), "alice/in/a.txt");
+    EXPECT_EQ(read_file(at("alice/in/a (1).txt")), "alice/a.txt");
+    EXPECT_EQ(move_all(alice, {}, "in"), "Everything selected is already in that folder.");
+    EXPECT_EQ(move_all(alice, {"in"}, "in/folder"),
+              "Nothing moved — 1 item(s) could not be moved.");
+}
+
+// --- Choosing a destination ---
+
+json_array destinations(const std::string& root) {
+    Request request{{}};
+    const RequestScope scope(request);
+    return dest_folders(root);
+}
+std::string shown(const json_array& folders) {
+    std::string text;
+    for (const json& folder : folders)
+        text += std::string(size_t(int_of(member(folder, "depth"))), '>') +
+                text_of(member(folder, "name")) + " ";
+    return text;
+}
+
+TEST(Destinations, AreAllFoldersInOrder) {
+    const testing::TempFolder root;
+    STORAGE_ROOT = root.path;
+    for (const char* name :
+         {"gamma", "alpha/lost+found", "alpha/z/deep", "alpha/b", "Beta", ".hidden", ".zarn-tmp"})
+        make_folders(root / name);
+    replace_file(root / "file", "");
+    ASSERT_EQ(symlink("alpha", (root / "link").c_str()), 0);
+    const json_array folders = destinations(root.path);
+    EXPECT_EQ(shown(folders), "Home (top level) >.hidden >alpha >>b >>z >>>deep >Beta >gamma ");
+    EXPECT_EQ(text_of(member(folders[5], "tok")), path_token("alpha/z/deep"));
+    EXPECT_EQ(destinations(root / "missing").size(), 0u);
+}
+
+TEST(Destinations, ShowWhatChangedSinceTheLastLook) {
+    const testing::TempFolder root;
+    make_folders(root / "a");
+    run({"sleep", "2.1"});  // only then is the folder remembered
+    destinations(root.path);
+    make_folders(root / "a/b");
+    run({"touch", "-d", "2020-01-01", root / "a"});
+    destinations(root.path);
+    make_folders(root / "a/c");
+    run({"touch", "-d", "2020-01-01", root / "a"});
+    EXPECT_EQ(shown(destinations(root.path)), "Home (top level) >a >>b >>c ");
+}
+
+TEST(Destinations, EndAtTheMostThatAPageShows) {
+    const testing::TempFolder root;
+    for (int i = 0; i < 900; i++) make_folders(root / format("%03d/x", i));
+    const json_array folders = destinations(root.path);
+    ASSERT_EQ(folders.size(), 800u);
+    EXPECT_EQ(text_of(member(folders[799], "name")), "399");
+}
+
+}  // namespace
+}  // namespace zarn::admin

@@ -1,0 +1,134 @@
+// A plain Debian becomes the appliance by its package alone, and serves real clients over its network.
+import assert from "node:assert/strict";
+import { execFileSync, spawnSync } from "node:child_process";
+import { mkdirSync, mkdtempSync, readFileSync, truncateSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { test } from "node:test";
+import { fileURLToPath } from "node:url";
+import { chromium } from "playwright-core";
+
+const run = (program, ...words) => execFileSync(program, words, { encoding: "utf8", maxBuffer: 1 << 26 });
+const init = run(fileURLToPath(new URL("boot", import.meta.url))).trim();
+const inside = (...words) =>
+  run("nsenter", "-t", init, "-a", "env", "-i", "PATH=/usr/sbin:/usr/bin:/sbin:/bin", "DEBIAN_FRONTEND=noninteractive", ...words);
+const install = () => inside("apt-get", "install", "-y", "--no-install-recommends", "--reinstall", "/root/zarnstorage.deb");
+const address = "10.77.0.2", url = `https://${address}:8443`;
+const work = mkdtempSync(join(tmpdir(), "box-"));
+
+const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--disable-quic"] });
+const open = async () => (await browser.newContext({ ignoreHTTPSErrors: true, baseURL: url })).newPage();
+const signIn = async (page, name, password) => {
+  await page.goto("/login");
+  await page.fill("[name=username]", name);
+  await page.fill("[name=password]", password);
+  await page.press("[name=password]", "Enter");
+  await page.waitForURL((now) => now.pathname !== "/login");
+};
+const agree = async (page) => {
+  await page.waitForURL("**/terms");
+  await page.click("button:has-text('I Agree')");
+  await page.waitForURL(url + "/");
+};
+
+// lftp speaks TLS when the server offers it; `tls` false insists on plain FTP.
+const ftp = (account, commands, tls = true) =>
+  spawnSync("lftp", ["-u", account, "-e", `set ssl:verify-certificate no; set ftp:ssl-allow ${tls}; set net:max-retries 1; set net:timeout 10; ${commands}; exit`, `ftp://${address}`], { encoding: "utf8" });
+
+test("the appliance, from its package to a restored backup", async (t) => {
+  const said = install();
+  const password = said.match(/password +(\S+)/)[1];
+  assert.match(said, /https:\/\/10\.77\.0\.2:8443/);
+
+  const admin = await open();
+  await signIn(admin, "admin", password);
+  await admin.waitForURL("**/change-password");
+  for (const field of ["new1", "new2"]) await admin.fill(`[name=${field}]`, "Mine-alone-2027");
+  await admin.press("[name=new2]", "Enter");
+  await agree(admin);
+
+  const accounts = {};
+  const tenants = {};
+  for (const name of ["acme", "rival"]) {
+    await admin.goto("/tenants");
+    await admin.fill("[name=username]", name);
+    await admin.fill("[name=email]", `${name}@b.example`);
+    await admin.fill("[name=quota_gb]", "1");
+    await admin.click("#tenantpw + button");
+    const word = await admin.inputValue("[name=password]");
+    await admin.click("button:has-text('Create tenant')");
+    await admin.waitForSelector(`text=Tenant '${name}' created.`);
+    const page = tenants[name] = await open();
+    await signIn(page, name, word);
+    await agree(page);
+    await page.fill("[name=username]", `${name}-nas`);
+    await page.click("#addpw + button");
+    accounts[name] = `${name}-nas,${await page.inputValue("#addpw")}`;
+    await page.click("button:has-text('Create account')");
+    await page.waitForSelector(`text=FTP account '${name}-nas' created`);
+  }
+
+  mkdirSync(join(work, "backup/deep"), { recursive: true });
+  writeFileSync(join(work, "backup/deep/poză.txt"), "a picture");
+  writeFileSync(join(work, "backup/big"), Buffer.alloc(20 << 20, "zarn"));
+  await t.test("a backup over FTPS comes back as it was", () => {
+    const stored = ftp(accounts.acme, `mirror -R ${work}/backup backup`);
+    assert.equal(stored.status, 0, stored.stderr);
+    const fetched = ftp(accounts.acme, `mirror backup ${work}/restored`);
+    assert.equal(fetched.status, 0, fetched.stderr);
+    run("diff", "-r", join(work, "backup"), join(work, "restored"));
+  });
+  await t.test("plain FTP is refused until an administrator allows it", async () => {
+    assert.notEqual(ftp(accounts.acme, "ls", false).status, 0);
+    await admin.goto("/settings");
+    await admin.check("[name=allow_plain_ftp]");
+    await admin.click("button:has-text('Save FTP encryption setting')");
+    await admin.waitForSelector("text=Plaintext FTP is now allowed");
+    const stored = ftp(accounts.acme, `mirror -R ${work}/backup plain`, false);
+    assert.equal(stored.status, 0, stored.stderr);
+  });
+  await t.test("the panel shows it to its owner alone", async () => {
+    const page = tenants.acme;
+    await page.goto("/browse/acme-nas/backup");
+    const [download] = await Promise.all([page.waitForEvent("download"), page.click("text=big")]).catch(async () => {
+      const link = page.locator("a[href*='/download']").first();
+      return Promise.all([page.waitForEvent("download"), link.click()]);
+    });
+    assert.ok(readFileSync(await download.path()).equals(readFileSync(join(work, "backup/big"))));
+    assert.equal((await tenants.rival.goto("/browse/acme-nas/backup")).status(), 404);
+    assert.doesNotMatch(ftp(accounts.rival, "ls ..; ls /; ls /storage").stdout, /backup|acme/);
+  });
+  await t.test("accounts of the host itself are no FTP accounts", () => {
+    inside("sh", "-c", "useradd -m someone && echo someone:secret-word | chpasswd");
+    assert.notEqual(ftp("someone,secret-word", "ls").status, 0);
+  });
+  await t.test("an upload beyond the quota is refused before it is sent", async () => {
+    const huge = join(work, "huge");
+    writeFileSync(huge, "");
+    truncateSync(huge, 3 * 2 ** 30);
+    const page = tenants.acme;
+    const cookies = (await page.context().cookies()).map(({ name, value }) => `${name}=${value}`).join("; ");
+    const token = await page.getAttribute("meta[name=csrf-token]", "content");
+    const [status, sent] = run("curl", "-sk", "-o", join(work, "answer"), "-w", "%{http_code} %{size_upload}", "-H", `Cookie: ${cookies}`,
+                               "-H", `X-CSRF-Token: ${token}`, "-F", `file=@${huge}`, `${url}/upload?base=&xhr=1`).split(" ");
+    assert.equal(status, "413", readFileSync(join(work, "answer"), "utf8"));
+    assert.ok(sent < 64 << 20, `${sent} bytes were sent`);
+  });
+  await t.test("a killed panel comes back, an upgrade keeps everything", async () => {
+    inside("pkill", "-9", "-x", "zarnstorage");
+    inside("systemctl", "start", "zarn-watchdog");  // looks once
+    inside("sh", "-c", "echo '# mine' >>/etc/vsftpd.conf");
+    assert.doesNotMatch(install(), /password/);
+    inside("grep", "-q", "^# mine", "/etc/vsftpd.conf");
+    inside("grep", "-q", "^force_local_logins_ssl=NO", "/etc/vsftpd.conf");
+    run("curl", "-sSkf", "--retry", "9", "--retry-all-errors", "--retry-delay", "1", `${url}/healthz`);
+    await tenants.acme.goto("/browse/acme-nas/backup");
+    await tenants.acme.waitForSelector("text=big");
+  });
+  await t.test("removing the package leaves the data", () => {
+    inside("apt-get", "purge", "-y", "zarnstorage");
+    inside("test", "-e", "/storage/acme/acme-nas/backup/big");
+    inside("test", "-e", "/etc/quenlo/app.db");
+  });
+});
+test.after(() => browser.close());

@@ -1,0 +1,51 @@
+// Signing in, one's own language and password.
+import assert from "node:assert/strict";
+import { panelTest, passwordOf, user } from "./panel.mjs";
+
+const signIn = async (page, password) => {
+  await page.fill("[name=username]", "alice");
+  await page.fill("[name=password]", password);
+  await page.press("[name=password]", "Enter");
+};
+
+panelTest("a tenant signs in, reads Romanian and takes a new password", { web_users: { alice: user("alice") } }, async (panel) => {
+  const page = await panel.open("/settings");  // leads back here after signing in
+  await panel.picture(page, "sign-in");
+  await signIn(page, "a wrong one");
+  await page.waitForSelector(".flash.err");
+  await panel.picture(page, "sign-in-refused");
+  await signIn(page, passwordOf("alice"));
+  await page.waitForURL("**/terms");
+  await panel.picture(page, "terms");
+  await page.click("button:has-text('I Agree')");
+  await page.goto("/settings");
+
+  await page.click("text=Română");
+  await page.waitForSelector("text=Contul meu");
+  await page.reload();
+  assert.equal(await page.getAttribute("html", "lang"), "ro");
+  await panel.picture(page, "settings-tenant");
+
+  for (const field of ["current", "new1", "new2"])
+    await page.fill(`[name=${field}]`, field === "current" ? passwordOf("alice") : "Another-one-2027");
+  await page.click("button:has-text('Actualizează parola')");
+  await page.waitForSelector(".flash.ok");
+
+  const again = await panel.open("/login");
+  await signIn(again, "Another-one-2027");
+  await again.waitForURL(panel.url + "/");
+
+  // Without the token that every page carries, nothing changes.
+  const forged = await page.evaluate(() => fetch("/settings", { method: "POST", body: new URLSearchParams({ form: "email", email: "x@evil.example" }) }).then((r) => r.status, () => 0));
+  assert.equal(forged, 200);  // the page's own script adds it
+  const bare = await page.request.post("/settings", { form: { form: "email", email: "x@evil.example" } });
+  assert.equal(bare.status(), 400);
+});
+
+panelTest("an administrator's settings", async (panel) => {
+  const page = await panel.open("/settings", { user: "admin" });
+  await page.uncheck("[name=session_timeout_enable]");
+  await page.click("form:has([name=session_timeout_enable]) button");
+  await page.waitForSelector("text=Automatic sign-out settings saved.");
+  await panel.picture(page, "settings-admin");
+});

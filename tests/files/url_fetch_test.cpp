@@ -1,0 +1,120 @@
+// Files that the panel fetches itself, from servers that only look public: the private host's own
+// network has their address.
+#include "files/url_fetch.h"
+
+#include <gtest/gtest.h>
+
+#include "core/constants.h"
+#include "files/paths.h"
+#include "platform/files.h"
+#include "platform/process.h"
+#include "platform/text.h"
+#include "support/panel.h"
+#include "support/servers.h"
+
+namespace zarn::files {
+namespace {
+
+using testing::Client;
+using testing::Connection;
+using testing::Panel;
+using testing::Reply;
+
+constexpr const char* PUBLIC = "93.184.216.34";
+
+void serve(Connection& client) {
+    const std::string path = split_words(client.line()).at(1);
+    while (!client.line().empty()) {
+    }
+    const auto answer = [&](const std::string& head, const std::string& body) {
+        client.write("HTTP/1.1 " + head + "\r\n\r\n" + body);
+    };
+    if (path.starts_with("/type/"))  // "/type/image/webp"
+        answer("200 OK\r\nContent-Type: " + path.substr(6) + "; charset=x", "text");
+    else if (path.starts_with("/to/"))  // "/to/PERCENT-ENCODED-URL"
+        answer("302 Found\r\nLocation: " + percent_decode(path.substr(4)), "");
+    else if (path == "/missing")
+        answer("404 Nothing Here", "");
+    else if (path == "/declared.iso")
+        answer("200 OK\r\nContent-Length: 314572801", "");
+    else if (path == "/endless.iso") {
+        answer("200 OK", "");
+        for (const std::string piece(1 << 20, 'x');;) client.write(piece);
+    } else {
+        answer("200 OK", "text of " + path);
+    }
+}
+
+struct UrlFetch : ::testing::Test {
+    static void SetUpTestSuite() {
+        ASSERT_TRUE(run({"ip", "addr", "replace", format("%s/32", PUBLIC), "dev", "lo"}).ok());
+    }
+    testing::TestServer server{serve, PUBLIC};
+    std::string base = format("http://%s:%d", PUBLIC, server.port());
+    Panel panel{{{"web_users", {{"alice", Panel::user("alice", "tenant")}}}}};
+    Client alice = panel.signed_in("alice");
+
+    void SetUp() override { make_folders(panel.storage + "/alice/in"); }
+    json fetched(const std::string& url, const std::string& folder = "in") {
+        const Reply reply = alice.post("/upload_url", {{"base", path_token(folder)}, {"url", url}});
+        const json answer = reply.as_json();
+        EXPECT_EQ(reply.status, truthy(member(answer, "ok")) ? 200 : 400) << url;
+        return answer;
+    }
+    std::string error(const std::string& url, const std::string& folder = "in") {
+        return text_of(member(fetched(url, folder), "error"), "none");
+    }
+    std::string name(const std::string& url) { return text_of(member(fetched(url), "name")); }
+};
+
+TEST_F(UrlFetch, StoresWhatItFetchesUnderAName) {
+    EXPECT_EQ(name(base + "/a/my%20photo.jpg?size=1.exe#x"), "my_photo.jpg");
+    EXPECT_EQ(name("HTTP" + base.substr(4) + "/my%20photo.jpg"), "my_photo (1).jpg");
+    EXPECT_EQ(read_file(panel.storage + "/alice/in/my_photo (1).jpg"), "text of /my%20photo.jpg");
+    const std::string redirected = name(base + "/to/" + percent_encode(base + "/b.png"));
+    EXPECT_EQ(read_file(panel.storage + "/alice/in/" + redirected), "text of /b.png");
+
+    const struct {
+        std::string path, extension;
+    } cases[] = {{"/type/image/jpeg", ".jpg"}, {"/type/image/avif", ".avif"}, {"/type/x/y", ".bin"},
+                 {"/type/nonsense", ".txt"},   {"/README", ".txt"},           {"/", ".txt"}};
+    for (const auto& c : cases) {
+        const std::string given = name(base + c.path);
+        EXPECT_EQ(given.size(), 13 + c.extension.size()) << given;
+        EXPECT_TRUE(given.starts_with("file_") && given.ends_with(c.extension)) << given;
+    }
+}
+
+TEST_F(UrlFetch, RefusesWithAReason) {
+    const std::string inner = format("http://127.0.0.1:%d/healthz", panel.port);
+    const std::string no_web = "Only http/https image links are supported.",
+                      not_allowed = "That address is not allowed.",
+                      dangerous = "That file type isn't allowed for security reasons.",
+                      large = "File is too large (max 300 MB).";
+    const struct {
+        std::string url, error;
+    } cases[] = {
+        {"", no_web},
+        {"ftp://example.com/a.png", no_web},
+        {"http://", no_web},
+        {"http://[::1/a.png", no_web},
+        {inner, not_allowed},
+        {"https://LOCALHOST/a.png", not_allowed},
+        {"http://[::ffff:192.168.1.1]/a.png", not_allowed},
+        {"http://no-such-host.invalid/a.png", not_allowed},
+        {base + "/a%2EEXE", dangerous},
+        {base + "/type/text/javascript", dangerous},
+        {base + "/missing", "Could not fetch: HTTP Error 404: Nothing Here"},
+        {base + "/to/" + percent_encode(inner),
+         "Could not fetch: host resolves to a disallowed address"},
+        {base + "/to/file%3A%2F%2F%2Fetc%2Fpasswd", "Could not fetch: disallowed redirect scheme"},
+        {base + "/declared.iso", large},
+        {base + "/endless.iso", large}};
+    for (const auto& c : cases) EXPECT_EQ(error(c.url), c.error) << c.url;
+    EXPECT_EQ(error(base + "/a.png", "../bob"), "Invalid folder.");
+    EXPECT_EQ(error(base + "/a.png", "none"), "Target folder does not exist.");
+    EXPECT_TRUE(list_folder(panel.storage + "/alice/in").empty());
+}
+
+}  // namespace
+}  // namespace zarn::files

@@ -1,0 +1,289 @@
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sched.h>
+#include <sys/mount.h>
+#include <sys/prctl.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <map>
+#include <set>
+#include <thread>
+
+#include "platform/files.h"
+#include "platform/text.h"
+#include "support/panel.h"
+
+using namespace zarn;
+using zarn::testing::TempFolder;
+
+namespace {
+
+std::string put(const std::string& folder, const std::string& name, std::string_view text) {
+    Spool spool = new_spool(folder);
+    spool.write(text);
+    return publish(std::move(spool), folder, name, {}).name;
+}
+
+std::set<std::string> names(const std::string& folder) {
+    std::set<std::string> names;
+    for (auto& entry : list_folder(folder)) names.insert(entry.name);
+    return names;
+}
+
+// Other disks, in a mount namespace that ends with the test program.
+class OtherDisk : public ::testing::Test {
+  protected:
+    void SetUp() override {
+        if (::geteuid() != 0) GTEST_SKIP() << "mounting a disk of one's own needs root";
+        static bool own = ::unshare(CLONE_NEWNS) == 0 &&
+                          ::mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0;
+        ASSERT_TRUE(own);
+        for (auto& name : {"here", "there"}) {
+            make_folders(t / name);
+            ASSERT_EQ(::mount("tmpfs", (t / name).c_str(), "tmpfs", 0, "size=2m"), 0);
+        }
+    }
+    void TearDown() override {
+        for (auto& name : {"here", "there"}) ::umount2((t / name).c_str(), MNT_DETACH);
+    }
+    TempFolder t;
+    std::string here = t / "here", there = t / "there";
+};
+
+}  // namespace
+
+TEST(Publish, FindsTheFirstFreeName) {
+    TempFolder t;
+    for (auto& [name, used] :
+         std::vector<std::pair<std::string, std::string>>{{"report.pdf", "report.pdf"},
+                                                          {"report.pdf", "report (1).pdf"},
+                                                          {"report.pdf", "report (2).pdf"},
+                                                          {"report (1).pdf", "report (1) (1).pdf"},
+                                                          {"a.tar.gz", "a.tar.gz"},
+                                                          {"a.tar.gz", "a.tar (1).gz"},
+                                                          {".profile", ".profile"},
+                                                          {".profile", ".profile (1)"},
+                                                          {"memo.", "memo."},
+                                                          {"memo.", "memo (1)."}})
+        EXPECT_EQ(put(t.path, name, "x"), used);
+    make_folders(t / "folder");
+    ASSERT_EQ(::symlink("missing", (t / "dangling").c_str()), 0);
+    EXPECT_EQ(put(t.path, "folder", "x"), "folder (1)");
+    EXPECT_EQ(put(t.path, "dangling", "x"), "dangling (1)");
+    for (std::string bad : {"", ".", "..", "../x", "a/b"})
+        EXPECT_THROW(put(t.path, bad, "x"), ValueError) << bad;
+}
+
+TEST(Publish, LongNamesKeepRoomForTheNumber) {
+    TempFolder t;
+    std::string name;
+    for (int i = 0; i < 125; i++) name += "ș";  // two bytes each
+    name += ".text";                            // 255
+    EXPECT_EQ(put(t.path, name, "x"), name);
+    EXPECT_EQ(put(t.path, name, "x"), name.substr(0, 246) + " (1).text");
+    EXPECT_EQ(put(t.path, std::string(255, 'x'), "x"), std::string(255, 'x'));
+    EXPECT_EQ(put(t.path, std::string(255, 'x'), "x"), std::string(251, 'x') + " (1)");
+}
+
+TEST(Publish, ManyAtOnceEachGetTheirOwn) {
+    TempFolder t;
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 20; i++)
+        threads.emplace_back([&, i] {
+            auto text = "text " + std::to_string(i);
+            if (i % 2) {
+                put(t.path, "a.txt", text);
+            } else {
+                replace_file(t / text, text);
+                publish(t / text, t.path, "a.txt");
+            }
+        });
+    for (auto& thread : threads) thread.join();
+    std::set<std::string> texts;
+    for (auto& name : names(t.path)) texts.insert(read_file(t / name));
+    EXPECT_EQ(names(t.path).size(), 20u);
+    EXPECT_EQ(texts.size(), 20u);
+}
+
+TEST(Publish, GivesTheFileItsOwner) {
+    TempFolder t;
+    Spool spool = new_spool(t.path);
+    auto result =
+        publish(std::move(spool), t.path, "a", {.user = 1234, .group = 1235, .mode = 0640});
+    EXPECT_EQ(result.owner_error, "");
+    auto status = *stat_of(t / "a");
+    EXPECT_EQ(std::tuple(status.st_uid, status.st_gid, status.st_mode & 07777),
+              std::tuple(1234u, 1235u, 0640u));
+    EXPECT_THROW(publish(new_spool(t.path), t / "missing", "a", {}), OsError);
+}
+
+TEST_F(OtherDisk, ReceivesSpools) {
+    put(there, "a", "old");
+    Spool spool = new_spool(here);
+    spool.write("new");
+    EXPECT_EQ(publish(std::move(spool), there, "a", {.mode = 0640}).name, "a (1)");
+    EXPECT_EQ(read_file(there + "/a (1)"), "new");
+    EXPECT_EQ(stat_of(there + "/a (1)")->st_mode & 07777, 0640u);
+    EXPECT_EQ(names(there).size(), 2u);
+}
+
+TEST_F(OtherDisk, MovesWholeFoldersWithAllThatBelongsToThem) {
+    const std::string from = here + "/photos", to = there + "/photos (1)";
+    make_folders(from + "/empty");
+    make_folders(there + "/photos");
+    replace_file(from + "/one", "1", 0640);
+    ASSERT_EQ(::link((from + "/one").c_str(), (from + "/empty/second name").c_str()), 0);
+    ASSERT_EQ(::symlink("../one", (from + "/empty/link").c_str()), 0);
+    ASSERT_EQ(::mkfifo((from + "/pipe").c_str(), 0600), 0);
+    ASSERT_EQ(::truncate((from + "/one").c_str(), 1 << 30), 0)
+        << "1 GiB of hole on a disk of 2 MiB";
+    ASSERT_EQ(::lchown((from + "/empty/link").c_str(), 1234, 1235), 0);
+    ASSERT_EQ(::chown((from + "/one").c_str(), 1234, 1235), 0);
+    ASSERT_EQ(::setxattr((from + "/one").c_str(), "trusted.note", "kept", 4, 0), 0);
+    ASSERT_EQ(::chmod((from + "/empty").c_str(), 02750), 0);
+    const timespec times[] = {{1'000'000'000, 1}, {1'100'000'000, 123'456'789}};
+    for (auto& name : {"/one", "/empty/link", "/empty", ""})
+        ASSERT_EQ(::utimensat(AT_FDCWD, (from + name).c_str(), times, AT_SYMLINK_NOFOLLOW), 0);
+
+    std::map<std::string, std::string> before, after;
+    auto describe = [](std::map<std::string, std::string>& all) {
+        return [&](const WalkEntry& entry) {
+            const struct stat& s = *entry.status;
+            const bool folder = S_ISDIR(s.st_mode);
+            all[std::string(entry.path)] =
+                format("%o %d:%d %d names, %d bytes, %d.%09d", s.st_mode, s.st_uid, s.st_gid,
+                       folder ? 0 : s.st_nlink, folder ? 0 : s.st_size, s.st_mtim.tv_sec,
+                       s.st_mtim.tv_nsec);
+            return true;
+        };
+    };
+    walk_tree(from, true, describe(before));
+    EXPECT_EQ(publish(from, there, "photos"), "photos (1)");
+    walk_tree(to, true, describe(after));
+    EXPECT_EQ(after, before);
+    EXPECT_EQ(before.size(), 5u);
+    EXPECT_EQ(stat_of(to)->st_mtim.tv_nsec, 123'456'789);
+    char note[8] = {};
+    EXPECT_EQ(::getxattr((to + "/one").c_str(), "trusted.note", note, sizeof note), 4);
+    EXPECT_EQ(names(here), std::set<std::string>{});
+    EXPECT_EQ(names(there), (std::set<std::string>{"photos", "photos (1)"}));
+}
+
+TEST_F(OtherDisk, IsNotEmptiedWithTheFolderItIsMountedIn) {
+    replace_file(here + "/a", "x");
+    replace_file(t / "b", "x");
+    EXPECT_FALSE(remove_tree(t.path));
+    EXPECT_EQ(read_file(here + "/a"), "x");
+    EXPECT_FALSE(exists(t / "b"));
+}
+
+TEST_F(OtherDisk, MovesToOneNameOnly) {
+    replace_file(here + "/a", "new");
+    replace_file(there + "/b", "old");
+    EXPECT_FALSE(move_to(here + "/a", there + "/b"));
+    EXPECT_TRUE(move_to(here + "/a", there + "/c"));
+    EXPECT_EQ(read_file(there + "/b"), "old");
+    EXPECT_EQ(read_file(there + "/c"), "new");
+    EXPECT_FALSE(exists(here + "/a"));
+    EXPECT_THROW(move_to(here + "/missing", there + "/d"), OsError);
+    EXPECT_EQ(names(there).size(), 2u);
+}
+
+TEST_F(OtherDisk, AFullDiskKeepsNothingCut) {
+    std::string large(1'500'000, 'x');
+    make_folders(here + "/folder");
+    replace_file(here + "/folder/large", large);
+    replace_file(there + "/taken", large);
+    auto refused = [](auto call) {
+        try {
+            call();
+            return 0;
+        } catch (const OsError& error) {
+            return error.code;
+        }
+    };
+    const TempFolder elsewhere;
+    Spool spool = new_spool(elsewhere.path);
+    spool.write(large);
+    EXPECT_EQ(refused([&] { publish(std::move(spool), there, "a", {}); }), ENOSPC);
+    EXPECT_EQ(refused([&] { publish(here + "/folder", there, "a"); }), ENOSPC);
+    EXPECT_EQ(refused([&] { publish(here + "/folder/large", there, "a"); }), ENOSPC);
+    EXPECT_EQ(refused([&] { move_to(here + "/folder", there + "/a"); }), ENOSPC);
+    EXPECT_EQ(refused([&] { replace_file(there + "/taken", large + "new"); }), ENOSPC);
+    EXPECT_EQ(names(there), std::set<std::string>{"taken"});
+    EXPECT_EQ(read_file(there + "/taken"), large);
+    EXPECT_EQ(read_file(here + "/folder/large"), large);
+}
+
+// What arrives in a folder while it is being copied isn't in the copy, and must not go with the
+// source.
+TEST_F(OtherDisk, WhatArrivesMeanwhileStays) {
+    const std::string busy = here + "/busy";
+    make_folders(busy);
+    for (int i = 0; i < 300; i++) replace_file(format("%s/%d", busy, i), "x");
+    std::atomic<bool> moved = false;
+    int arrived = 0;
+    std::thread writer([&] {
+        while (!moved &&
+               Fd(::open(format("%s/new %d", busy, arrived).c_str(), O_CREAT | O_WRONLY, 0644)))
+            arrived++;
+    });
+    while (!exists(busy + "/new 10")) std::this_thread::yield();
+    publish(busy, there, "busy");
+    moved = true;
+    writer.join();
+    auto all = names(there + "/busy");
+    if (exists(busy)) all.merge(names(busy));
+    EXPECT_EQ(all.size(), size_t(300 + arrived));
+}
+
+// File systems differ in what they can do. A filter on the thread's system calls stands for one
+// that knows neither nameless files nor the flag against replacing and, the second time, no hard
+// links.
+TEST(Publish, WorksOnSimpleFileSystems) {
+    for (bool links : {true, false}) {
+        TempFolder t;
+        std::thread([&] {
+            auto jump_if = [](uint16_t test, uint32_t value, uint8_t yes, uint8_t no) {
+                return sock_filter{uint16_t(BPF_JMP | test | BPF_K), yes, no, value};
+            };
+            auto load = [](size_t offset) {
+                return sock_filter{BPF_LD | BPF_W | BPF_ABS, 0, 0, uint32_t(offset)};
+            };
+            auto answer = [](uint32_t value) { return sock_filter{BPF_RET | BPF_K, 0, 0, value}; };
+            sock_filter steps[] = {load(offsetof(seccomp_data, nr)),
+                                   jump_if(BPF_JEQ, SYS_renameat2, 6, 0),
+                                   jump_if(BPF_JEQ, links ? uint32_t(-1) : SYS_link, 6, 0),
+                                   jump_if(BPF_JEQ, SYS_openat, 0, 3),
+                                   load(offsetof(seccomp_data, args[2])),
+                                   jump_if(BPF_JSET, O_TMPFILE & ~O_DIRECTORY, 0, 1),
+                                   answer(SECCOMP_RET_ERRNO | EOPNOTSUPP),
+                                   answer(SECCOMP_RET_ALLOW),
+                                   answer(SECCOMP_RET_ERRNO | EINVAL),
+                                   answer(SECCOMP_RET_ERRNO | EPERM)};
+            sock_fprog program = {std::size(steps), steps};
+            ASSERT_EQ(::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
+            ASSERT_EQ(::prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program), 0);
+            ASSERT_LT(::open(t.path.c_str(), O_TMPFILE | O_RDWR), 0);
+
+            EXPECT_EQ(put(t.path, "a.txt", "1"), "a.txt");
+            EXPECT_EQ(put(t.path, "a.txt", "2"), "a (1).txt");
+            make_folders(t / "folder/inside");
+            make_folders(t / "target/folder");
+            EXPECT_EQ(publish(t / "folder", t / "target", "folder"), "folder (1)");
+            EXPECT_EQ(publish(t / "a.txt", t / "target", "folder"), "folder (2)");
+            EXPECT_FALSE(move_to(t / "a (1).txt", t / "target"));
+        }).join();
+        EXPECT_EQ(names(t.path), (std::set<std::string>{"a (1).txt", "target"}));
+        EXPECT_EQ(read_file(t / "a (1).txt"), "2");
+        EXPECT_EQ(read_file(t / "target/folder (2)"), "1");
+        EXPECT_TRUE(is_folder(t / "target/folder (1)/inside"));
+    }
+}
