@@ -2,7 +2,6 @@
 
 #include <mutex>
 #include <optional>
-#include <semaphore>
 
 #include "accounts/users.h"
 #include "platform/crypto.h"
@@ -14,13 +13,6 @@ namespace {
 
 constexpr std::string_view DEFAULT_METHOD = "scrypt:32768:8:1";
 constexpr size_t KEY_LENGTH = 64;
-
-std::counting_semaphore<4> derivations(4);
-
-struct Derivation {
-    Derivation() { derivations.acquire(); }
-    ~Derivation() { derivations.release(); }
-};
 
 struct StoredHash {
     std::vector<std::string> method;  // at its colons
@@ -44,7 +36,6 @@ std::optional<ScryptCost> cost_of(const std::vector<std::string>& method) {
 }
 
 std::string derive(std::string_view password, std::string_view salt, const ScryptCost& cost) {
-    Derivation turn;
     return hex(scrypt(password, salt, cost, KEY_LENGTH));
 }
 
@@ -65,7 +56,6 @@ bool check_other(const StoredHash& stored, std::string_view password) {
     std::string hash_name = method.size() > 1 ? method[1] : "sha256";
     auto rounds = method.size() > 2 ? parse_int(method[2]) : 1000000;
     if (!rounds || *rounds < 1 || *rounds > UINT32_MAX) throw ValueError("bad round count of a password hash");
-    Derivation turn;
     return same_secret(hex(pbkdf2(hash_name, password, stored.salt, uint32_t(*rounds), 0)), stored.digest);
 }
 

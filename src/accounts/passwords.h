@@ -10,7 +10,7 @@ namespace zarn::accounts {
 std::string generate_password_hash(std::string_view password);
 
 // An empty hash matches nothing, at once. A hash of an unknown form is a ValueError: whoever stored
-// it must hear of it. At most four derivations run at a time in the whole process, 32 MiB each.
+// it must hear of it.
 bool check_pw(std::string_view stored, std::string_view password);
 
 // A hash as costly as a real user's, to check against for names that don't exist, so that the time

@@ -7,6 +7,7 @@
 
 #include <cstdlib>
 #include <limits>
+#include <semaphore>
 
 #include "platform/errors.h"
 #include "platform/text.h"
@@ -15,6 +16,14 @@ namespace zarn {
 namespace {
 
 constexpr size_t TAG_SIZE = 16;
+
+std::counting_semaphore scrypts(4);
+
+struct ScryptTurn {
+    ScryptTurn() { scrypts.acquire(); }
+    ~ScryptTurn() { scrypts.release(); }
+    ScryptTurn(const ScryptTurn&) = delete;
+};
 
 const unsigned char* bytes(std::string_view text) {
     return reinterpret_cast<const unsigned char*>(text.data());
@@ -139,6 +148,7 @@ std::string scrypt(std::string_view password, std::string_view salt, const Scryp
                   __builtin_mul_overflow(most, uint64_t(132), &most)))
         throw ValueError("scrypt: costs out of range");
     std::string key(length, '\0');
+    const ScryptTurn turn;
     // A limit of 0 would mean OpenSSL's own.
     if (!most ||
         !accepted(EVP_PBE_scrypt(password.data(), password.size(), bytes(salt), salt.size(), cost.n,

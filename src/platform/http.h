@@ -124,6 +124,7 @@ class Request {
     const std::string host;
 
     std::string endpoint;            // "" until a rule has matched, and on 404 and 405
+    std::string language;            // of the answer; "" until somebody has asked for it
     Session session;
 
     std::string cookie(std::string_view name) const;

@@ -9,10 +9,12 @@
 
 #include <atomic>
 #include <condition_variable>
+#include <exception>
 #include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <system_error>
 #include <thread>
 
 #include "platform/files.h"
@@ -20,14 +22,25 @@
 namespace zarn {
 namespace {
 
+// A folder that can't be opened is passed over, but not when the panel is what lacks something:
+// half a count would look like a whole one.
+Fd or_nothing(int folder) {
+    if (folder < 0 && (errno == EMFILE || errno == ENFILE || errno == ENOMEM)) throw_errno();
+    return Fd(folder);
+}
+
+Fd open_root(const std::string& path, int flags = 0) {
+    return or_nothing(::open(c_path(path), O_RDONLY | O_DIRECTORY | O_CLOEXEC | flags));
+}
+
 Fd try_open_below(int folder, std::string_view path, int flags = O_RDONLY | O_DIRECTORY,
                   uint64_t limits = 0) {
     std::string relative(path.substr(std::min(path.find_first_not_of('/'), path.size())));
     struct open_how how {};
     how.flags = uint64_t(flags | O_CLOEXEC);
     how.resolve = RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS | limits;
-    return Fd(int(::syscall(SYS_openat2, folder, relative.empty() ? "." : relative.c_str(), &how,
-                            sizeof how)));
+    return or_nothing(int(::syscall(SYS_openat2, folder, relative.empty() ? "." : relative.c_str(),
+                                    &how, sizeof how)));
 }
 
 class FolderReader {
@@ -84,7 +97,7 @@ class Descent {
                                    O_RDONLY | O_DIRECTORY, limits_);
         if (folder && length_ - base_->length > MOST_BELOW_BASE)
             base_ = std::make_shared<Base>(
-                Base{Fd(::fcntl(folder.get(), F_DUPFD_CLOEXEC, 0)), length_});
+                Base{or_nothing(::fcntl(folder.get(), F_DUPFD_CLOEXEC, 0)), length_});
         return folder;
     }
     Fd open_parent() const {
@@ -101,21 +114,16 @@ class Descent {
     const std::string& name() const { return here_.name; }
     const Note& note() const { return here_.note; }
 
-    // Gives the folder away that would come last, opened, for somebody else to go through.
-    struct Part {
-        Fd folder;
-        std::string path;
-        Note note;
-    };
-    std::optional<Part> split() {
+    // Gives half of what waits away, those whose turn would come last, for somebody else to go
+    // through.
+    std::optional<Descent> split() {
         if (ahead_.empty()) return {};
-        const Step step = std::move(ahead_.front());
-        ahead_.erase(ahead_.begin());
-        std::string path = path_.substr(0, step.parent);  // this folder is below its parent
-        if (!path.empty()) path += '/';
-        path += step.name;
-        return Part{try_open_below(step.base->fd.get(), path.substr(step.base->length)), path,
-                    step.note};
+        Descent other(limits_);
+        other.path_ = path_;  // they all lie beside the way to this folder
+        const auto half = ahead_.begin() + long(ahead_.size() + 1) / 2;
+        other.ahead_.assign(std::move_iterator(ahead_.begin()), std::move_iterator(half));
+        ahead_.erase(ahead_.begin(), half);
+        return other;
     }
 
     void enter(std::string_view name, Note note) {  // later: what was entered last comes first
@@ -126,6 +134,7 @@ class Descent {
     }
 
   private:
+    explicit Descent(uint64_t limits) : limits_(limits) {}
     static constexpr size_t MOST_BELOW_BASE = 3000;  // and one more name still make a path
     struct Base {
         Fd fd;
@@ -146,83 +155,97 @@ class Descent {
 };
 
 // One measurement of many trees. Asking for a file's size is slow enough that several threads share
-// a large tree: whoever has nothing to do is given a folder by one who has many.
+// a large tree: whoever has nothing to do is given folders by one who has many.
 class Measurement {
   public:
     using Sizes = std::map<std::string, TreeSize>;
-    using Way = Descent<TreeSize*>;
     explicit Measurement(Sizes& sizes) : sizes_(sizes) {}
 
-    // Its path is absolute. One that isn't open yet is opened when its turn comes.
-    void add(Way::Part part) {
-        std::lock_guard lock(lock_);
-        parts_.push_back(std::move(part));
-        changed_.notify_one();
-    }
+    void add(const std::string& path, TreeSize* size) { starts_.emplace_back(path, size); }
     void run() {
         working_ = 1;
         work();
         for (auto& helper : helpers_) helper.join();
+        if (error_) std::rethrow_exception(error_);
     }
 
   private:
+    struct Part {
+        Descent<TreeSize*> way;
+        std::string root;  // where it began
+    };
+    struct Worker {
+        FolderReader reader;
+        std::map<TreeSize*, TreeSize> found;
+        size_t entries = 0;
+    };
     static constexpr size_t ALONE = 20'000;  // entries that aren't worth a second thread
     static constexpr size_t HELPERS = 3;
 
-    std::optional<Way::Part> next_part() {
-        std::unique_lock lock(lock_);
-        working_--;
-        hungry_++;
-        changed_.wait(lock, [&] { return !parts_.empty() || working_ == 0; });
-        hungry_--;
-        if (parts_.empty()) {
-            changed_.notify_all();
-            return {};
-        }
-        working_++;
-        Way::Part part = std::move(parts_.back());
-        parts_.pop_back();
-        return part;
-    }
-
     void work() {
-        std::map<TreeSize*, TreeSize> found;
-        FolderReader reader;
-        size_t entries = 0;
-        while (auto part = next_part()) {
-            if (!part->folder)
-                part->folder =
-                    Fd(::open(part->path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-            Way way(std::move(part->folder), part->note);
-            while (way.next()) {
-                if (hungry_)
-                    if (auto more = way.split(); more && more->folder) {
-                        more->path = join_path(part->path, more->path);
-                        add(std::move(*more));
-                    }
-                entries += measure(way, part->path, reader, found);
-                if (entries > ALONE) get_help();
-            }
+        Worker worker;
+        try {
+            while (auto part = next_part()) go_through(std::move(*part), worker);
+        } catch (...) {
+            std::lock_guard lock(lock_);
+            error_ = std::current_exception();
+            working_--;
+            changed_.notify_all();
         }
         std::lock_guard lock(lock_);
-        for (auto& [size, more] : found) {
+        for (auto& [size, more] : worker.found) {
             size->bytes += more.bytes;
             size->files += more.files;
         }
     }
 
+    std::optional<Part> next_part() {
+        std::unique_lock lock(lock_);
+        working_--;
+        hungry_++;
+        changed_.wait(lock, [&] { return !parts_.empty() || !starts_.empty() || working_ == 0; });
+        hungry_--;
+        if (parts_.empty() && starts_.empty()) {
+            changed_.notify_all();
+            return {};
+        }
+        working_++;
+        if (!parts_.empty()) {
+            Part part = std::move(parts_.back());
+            parts_.pop_back();
+            return part;
+        }
+        const auto [path, size] = std::move(starts_.back());
+        starts_.pop_back();
+        lock.unlock();
+        // Opened only now: there may be more of them than files a program may have open.
+        return Part{{open_root(path, O_NOFOLLOW), size}, path};
+    }
+
+    void go_through(Part part, Worker& worker) {
+        while (part.way.next()) {
+            if (hungry_)
+                if (auto half = part.way.split()) {
+                    std::lock_guard lock(lock_);
+                    parts_.push_back({std::move(*half), part.root});
+                    changed_.notify_one();
+                }
+            measure(part, worker);
+            if (worker.entries > ALONE && !helped_.exchange(true)) get_help();
+        }
+    }
+
     // One folder: its files count, what it holds comes later.
-    size_t measure(Way& way, const std::string& root, FolderReader& reader,
-                   std::map<TreeSize*, TreeSize>& found) {
-        size_t entries = 0;
+    void measure(Part& part, Worker& worker) {
+        auto& way = part.way;
         Fd folder = way.open();
         TreeSize* size = way.note();
-        if (auto own = sizes_.find(way.path().empty() ? root : join_path(root, way.path()));
-            own != sizes_.end())
-            size = &own->second;
-        TreeSize& sum = found[size];
-        reader.read(folder.get(), [&](std::string_view name, unsigned char type) {
-            entries++;
+        const auto own =
+            sizes_.find(way.path().empty() ? part.root : join_path(part.root, way.path()));
+        if (own != sizes_.end()) size = &own->second;
+        TreeSize& sum = worker.found[size];
+        worker.reader.read(folder.get(), [&](std::string_view name, unsigned char type) {
+            worker.entries++;
             if (type == DT_DIR) return way.enter(name, size);
             struct stat status;
             if (type == DT_LNK && ::fstatat(folder.get(), name.data(), &status, 0) == 0 &&
@@ -232,27 +255,30 @@ class Measurement {
             sum.bytes += uint64_t(status.st_size);
             sum.files++;
         });
-        return entries;
     }
 
     void get_help() {
         std::lock_guard lock(lock_);
-        if (!helpers_.empty()) return;
         try {
-            for (size_t i = 0; i < HELPERS; i++, working_++)
+            for (size_t i = 0; i < HELPERS; i++) {
                 helpers_.emplace_back([this] { work(); });
+                working_++;  // before its first look: that needs the lock
+            }
         } catch (const std::system_error&) {
             // No more threads to be had: fewer do it too.
         }
     }
 
     Sizes& sizes_;  // its keys stay as they are meanwhile
+    std::vector<std::pair<std::string, TreeSize*>> starts_;
     std::mutex lock_;
     std::condition_variable changed_;
-    std::vector<Way::Part> parts_;
+    std::vector<Part> parts_;
     std::vector<std::thread> helpers_;
+    std::exception_ptr error_;
     size_t working_ = 0;
     std::atomic<size_t> hungry_ = 0;
+    std::atomic<bool> helped_ = false;
 };
 
 }  // namespace
@@ -289,8 +315,7 @@ bool remove_tree(const std::string& path, const std::function<bool(const struct 
     // What is mounted in there belongs to somewhere else.
     constexpr bool EMPTIED = true;
     FolderReader reader;
-    Descent<bool> way(Fd(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC)),
-                      !EMPTIED, RESOLVE_NO_XDEV);
+    Descent<bool> way(open_root(path, O_NOFOLLOW), !EMPTIED, RESOLVE_NO_XDEV);
     while (way.next()) {
         if (way.note() == EMPTIED) {
             ::unlinkat(way.open_parent().get(), way.name().c_str(), AT_REMOVEDIR);
@@ -314,7 +339,7 @@ bool remove_tree(const std::string& path, const std::function<bool(const struct 
 void walk_tree(const std::string& root, bool with_status,
                const std::function<bool(const WalkEntry&)>& visit) {
     FolderReader reader;
-    Descent<int> way(Fd(::open(c_path(root), O_RDONLY | O_DIRECTORY | O_CLOEXEC)), 0);
+    Descent<int> way(open_root(root), 0);
     while (way.next()) {
         Fd folder = way.open();
         reader.read(folder.get(), [&](std::string_view name, unsigned char type) {
@@ -346,7 +371,7 @@ std::vector<TreeSize> measure_folders(const std::vector<std::string>& folders) {
     Measurement measurement(sizes);
     for (auto& [path, size] : sizes)
         if (holder(path) == sizes.end())  // else it is measured on the way through that one
-            measurement.add({Fd(), path, &size});
+            measurement.add(path, &size);
     measurement.run();
     for (auto size = sizes.rbegin(); size != sizes.rend(); ++size)  // inner folders come last
         if (auto outer = holder(size->first); outer != sizes.end()) {

@@ -43,19 +43,18 @@ int session_timeout_min() {
     constexpr int USUAL = 30;
     const json minutes = CONFIG.get("session_timeout_min");
     if (!truthy(minutes)) return USUAL;
-    const auto text = minutes.if_string();
-    const auto number = text ? parse_int(*text) : std::optional(int64_t(real_of(minutes, USUAL)));
-    return number ? int(std::clamp<int64_t>(*number, 1, 1440)) : USUAL;
+    const double number =
+        minutes.is_string() ? double(parse_int(text_of(minutes)).value_or(USUAL)) : real_of(minutes, USUAL);
+    return int(std::clamp(number, 1.0, 1440.0));
 }
 
 std::optional<Response> track_ip_change() {
     const std::string user = guarded_user(), address = client_ip();
     if (user.empty() || is_local_ip(address) || !accounts::is_web_user(user)) return {};
-    // Compared with this session's own last address: somebody signed in at two places isn't moving.
-    const std::string before = session().get("ip").is_string() ? session().text("ip")
-                                                               : text_of(accounts::user_value(user, "last_ip"));
-    if (session().text("ip") != address) session().set("ip", json(address));
-    if (before != address) log_event(user, address, "ip-change");
+    // Each session knows its own last address: somebody signed in at two places isn't moving.
+    if (session().text("ip") == address) return {};
+    session().set("ip", json(address));
+    if (text_of(accounts::user_value(user, "last_ip")) != address) log_event(user, address, "ip-change");
     return {};
 }
 

@@ -28,12 +28,13 @@ std::string page_before() {
 
 }  // namespace
 
+// A page asks for hundreds of texts: the request remembers the answer.
 std::string current_lang() {
-    const std::string user = session().text("user");
-    if (const std::string code = user.empty() ? "" : stored_language(user); !code.empty())
-        return code;
-    const std::string code = request().cookie("lang");
-    return is_language(code) ? code : "en";
+    std::string& code = request().language;
+    if (code.empty()) code = stored_language(session().text("user"));
+    if (code.empty()) code = request().cookie("lang");
+    if (!is_language(code)) code = "en";
+    return code;
 }
 
 std::string user_lang(const std::string& user) {

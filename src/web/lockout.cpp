@@ -36,7 +36,7 @@ void FailureTable::count_failure(const std::string& key, double time) {
         std::erase_if(records_, [&](auto& item) {
             return item.second.locked_until < time && time - item.second.window_start > window_;
         });
-    auto& record = records_[key];
+    auto& record = records_.try_emplace(key, Record{0, time, 0}).first->second;
     if (time - record.window_start > window_) record = {0, time, 0};
     if (++record.count < tries_) return;
     record.locked_until = time + lockout_;
@@ -44,13 +44,13 @@ void FailureTable::count_failure(const std::string& key, double time) {
 }
 
 int FailureTable::locked_for(const std::string& key) {
-    double time = now();
+    double time = steady_now();
     std::lock_guard lock(lock_);
     return seconds_locked(key, time);
 }
 
 void FailureTable::record_fail(const std::string& key) {
-    double time = now();
+    double time = steady_now();
     std::lock_guard lock(lock_);
     count_failure(key, time);
 }
@@ -61,7 +61,7 @@ void FailureTable::record_ok(const std::string& key) {
 }
 
 int FailureTable::admit(const std::vector<std::string>& keys) {
-    double time = now();
+    double time = steady_now();
     std::lock_guard lock(lock_);
     int wait = 0;
     for (auto& key : keys) wait = std::max(wait, seconds_locked(key, time));

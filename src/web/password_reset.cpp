@@ -11,6 +11,7 @@
 #include "web/lockout.h"
 #include "web/login_log.h"
 #include "web/pages.h"
+#include "web/sign_in.h"
 #include "web/validate.h"
 
 namespace zarn::web {
@@ -54,7 +55,7 @@ Response forgot() {
     if (!session().text("user").empty()) return redirect(url_for("index"));
     if (request().method != "POST") return page("FORGOT");
 
-    const std::string user = trim(request().form().get("username")), ip = client_ip();
+    const std::string user = typed_username(), ip = client_ip();
     if (const int wait = login_admit({"forgot-ip:" + ip, "forgot-user:" + user})) {
         log_info("forgot THROTTLED ip=%s user=%r wait=%ss", ip, user, wait);
         flash("Too many reset requests. Please wait a few minutes and try again.", "err");

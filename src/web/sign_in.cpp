@@ -1,6 +1,7 @@
 #include "web/sign_in.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "accounts/passwords.h"
 #include "accounts/users.h"
@@ -17,11 +18,6 @@
 namespace zarn::web {
 namespace {
 
-Response refused(const std::string& text) {
-    flash(text, "err");
-    return page("LOGIN");
-}
-
 std::string wait_text(int seconds) { return format("Too many attempts. Try again in about %ds.", seconds); }
 
 // A name that doesn't exist costs as much time as one that does.
@@ -29,6 +25,27 @@ bool password_fits(const json_object& record, const std::string& password) {
     if (!record.empty()) return accounts::check_pw(text_of(member(record, "hash")), password);
     accounts::check_pw(accounts::dummy_hash(), password);
     return false;
+}
+
+// Why this attempt is refused, in the words for its user; nothing when the password fits.
+std::optional<std::string> refusal(const std::string& user, const json_object& record, const std::string& password) {
+    const std::string ip = client_ip(), ip_key = "ip:" + ip, user_key = "user:" + user;
+    // Asking, checking and counting hold together, or a burst of guesses passes before the first counts.
+    const AttemptLock one_at_a_time(ip_key);
+    if (const int wait = login_locked_for(ip_key)) {
+        log_info("login LOCKED ip=%s user=%r wait=%ss", ip, user, wait);
+        return wait_text(wait);
+    }
+    if (password_fits(record, password)) {
+        login_record_ok(ip_key);
+        login_record_ok(user_key);
+        return {};
+    }
+    login_record_fail(ip_key);
+    login_record_fail(user_key);
+    log_info("login FAIL user=%r ip=%s", user, ip);
+    const int wait = login_locked_for(user_key);
+    return wait ? wait_text(wait) : t("invalid_login");
 }
 
 void begin_session(const std::string& user, const json_object& record) {
@@ -51,28 +68,16 @@ bool is_own_path(const std::string& path) {
 
 }  // namespace
 
+std::string typed_username() { return cut(trim(request().form().get("username")), 256); }
+
 Response login() {
     if (request().method != "POST") return page("LOGIN");
-    const std::string ip = client_ip();
-    const std::string user = trim(request().form().get("username")), password = request().form().get("password");
-    const std::string ip_key = "ip:" + ip, user_key = "user:" + user;
-
-    // Asking, checking and counting hold together, or a burst of guesses passes before the first counts.
-    const AttemptLock one_at_a_time(ip_key);
-    if (const int wait = login_locked_for(ip_key)) {
-        log_info("login LOCKED ip=%s user=%r wait=%ss", ip, user, wait);
-        return refused(wait_text(wait));
-    }
+    const std::string user = typed_username();
     const json_object record = accounts::web_user(user);
-    if (!password_fits(record, password)) {
-        login_record_fail(ip_key);
-        login_record_fail(user_key);
-        log_info("login FAIL user=%r ip=%s", user, ip);
-        const int wait = login_locked_for(user_key);
-        return refused(wait ? wait_text(wait) : t("invalid_login"));
+    if (const auto why = refusal(user, record, request().form().get("password"))) {
+        flash(*why, "err");
+        return page("LOGIN");
     }
-    login_record_ok(ip_key);
-    login_record_ok(user_key);
     begin_session(user, record);
     record_login(user);
     const std::string next = request().query.get("next");

@@ -10,26 +10,13 @@
 namespace zarn::web {
 namespace {
 
-bool in(char c, std::string_view set) { return set.find(c) != set.npos; }
-bool is_small(char c) { return c >= 'a' && c <= 'z'; }
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
-bool is_letter(char c) { return is_small(c) || (c >= 'A' && c <= 'Z'); }
-
 constexpr size_t MAX_FOLDER_DEPTH = 8;
 
 }  // namespace
 
-bool valid_username(std::string_view name) {
-    if (name.empty() || name.size() > 32 || !(is_small(name[0]) || name[0] == '_')) return false;
-    return std::all_of(name.begin(), name.end(),
-                       [](char c) { return is_small(c) || is_digit(c) || in(c, "_-"); });
-}
-
-bool valid_folder(std::string_view name) {
-    if (name.empty() || name.size() > 64 || !(is_letter(name[0]) || is_digit(name[0]))) return false;
-    return std::all_of(name.begin(), name.end(),
-                       [](char c) { return is_letter(c) || is_digit(c) || in(c, " ._-"); });
-}
+bool valid_username(std::string_view name) { return USERNAME_RE.matches(name); }
+bool valid_folder(std::string_view name) { return FOLDER_RE.matches(name); }
+bool valid_email(std::string_view address) { return EMAIL_RE.matches(trim(address)); }
 
 bool valid_folder_path(std::string_view path) {
     std::string trimmed = trim(path);
@@ -37,15 +24,6 @@ bool valid_folder_path(std::string_view path) {
     while (trimmed.ends_with('/')) trimmed.pop_back();
     auto parts = split(trimmed, "/");
     return parts.size() <= MAX_FOLDER_DEPTH && std::all_of(parts.begin(), parts.end(), valid_folder);
-}
-
-bool valid_email(std::string_view address) {
-    std::string text = trim(address);
-    size_t at = text.find('@');
-    if (at == text.npos || at == 0 || text[0] == '-' || text.find('@', at + 1) != text.npos) return false;
-    if (text.find_first_of("'\"`<>=") != text.npos || split_words(text).size() != 1) return false;
-    size_t dot = text.find('.', at + 2);
-    return dot != text.npos && dot + 1 < text.size();
 }
 
 bool valid_password(std::string_view password) {

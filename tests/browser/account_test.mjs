@@ -49,3 +49,23 @@ panelTest("an administrator's settings", async (panel) => {
   await page.waitForSelector("text=Automatic sign-out settings saved.");
   await panel.picture(page, "settings-admin");
 });
+
+panelTest("a new user generates a password of their own, on a phone",
+          { web_users: { alice: { ...user("alice"), must_change_pw: true } } }, async (panel) => {
+  const page = await panel.open("/login", { width: 390 });
+  await page.click("text=RO");
+  await page.waitForSelector("text=Autentificare");
+  await signIn(page, passwordOf("alice"));
+  await page.waitForURL("**/change-password");
+  await page.click("button:has-text('Generează')");
+  const password = await page.inputValue("[name=new1]");
+  await panel.picture(page, "change-password");
+  await page.click("button:has-text('Setează parola nouă')");
+  await page.waitForURL("**/terms");
+
+  const again = await panel.open("/forgot");
+  await panel.picture(again, "forgot");
+  await again.click("text=Back to sign in");
+  await signIn(again, password);
+  await again.waitForURL("**/terms");
+});

@@ -3,8 +3,10 @@
 #include "platform/crypto.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <set>
+#include <thread>
 
 #include "platform/clock.h"
 #include "platform/errors.h"
@@ -56,6 +58,16 @@ TEST(Crypto, ScryptMatchesItsStandardAndKeepsToItsMemory) {
                                ScryptCost{1024, 8, 0}, ScryptCost{uint64_t(1) << 60, 8, 16},
                                ScryptCost{32768, 8, 1, 32 << 20}})  // a few KiB too little
         EXPECT_THROW(scrypt("a", "b", refused, 64), ValueError) << refused.n << " " << refused.r;
+}
+
+// A burst of sign-ins would take 33 MiB each.
+TEST(Crypto, ScryptsWaitForEachOthersMemory) {
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 32; i++) threads.emplace_back([] { scrypt("a", "b", {}, 64); });
+    for (auto& thread : threads) thread.join();
+    rusage used{};
+    getrusage(RUSAGE_SELF, &used);
+    EXPECT_LT(used.ru_maxrss >> 10, 600);  // the sanitizer keeps 256 of what was freed
 }
 
 TEST(Crypto, Pbkdf2MatchesItsStandard) {

@@ -1,6 +1,7 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <map>
@@ -117,4 +118,17 @@ TEST(Tree, CountsEntriesAndNotWhatTheyLeadTo) {
     ASSERT_EQ(::link((t / "folder/ten").c_str(), (t / "folder/second name").c_str()), 0);
     EXPECT_EQ(measure_folders({t / "folder"})[0].bytes, 10u + 5 + 9 + 10);
     EXPECT_EQ(measure_folders({t / "folder"})[0].files, 4u);
+}
+
+// Half a count would look like a whole one, and a tenant over quota would get access back.
+TEST(Tree, CountsNothingRatherThanHalf) {
+    SmallTree t;
+    rlimit before;
+    ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &before), 0);
+    const rlimit none{rlim_t(open_file("/dev/null", O_RDONLY).get()), before.rlim_max};
+    ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &none), 0);
+    EXPECT_THROW(measure_folders({t.path}), OsError);
+    EXPECT_THROW(walk_tree(t.path, false, [](auto&) { return true; }), OsError);
+    ::setrlimit(RLIMIT_NOFILE, &before);
+    EXPECT_EQ(measure_folders({t.path})[0].bytes, 31u);
 }

@@ -11,6 +11,7 @@
 #include "support/panel.h"
 #include "web/globals.h"
 #include "web/guards.h"
+#include "web/hooks.h"
 #include "web/icons.h"
 #include "web/language.h"
 #include "web/terms.h"
@@ -175,6 +176,40 @@ TEST_F(Pipeline, GatesAskForSignInFirst) {
     EXPECT_EQ(send("GET", "/reports", {{"Cookie", admin}}).headers.get("Location"), "/update");
     const std::string posting = cookie({{"user", "ann"}, {"role", "admin"}, {"_csrf", "t"}});
     EXPECT_EQ(status("POST", "/disks/rescan", posting), 409);
+}
+
+TEST_F(Pipeline, SessionsEndWithTheirPasswordAndTheirUser) {
+    CONFIG.set("web_users", {{"ann", {{"sess_epoch", 2}, {"terms_version", web::terms_version()}}}});
+    const struct {
+        const char* user;
+        json epoch;
+        bool ends;
+    } cases[] = {{"ann", 2, false}, {"ann", 1, true}, {"ann", nullptr, true}, {"gone", 0, true}};
+    for (const auto& c : cases) {
+        const Headers headers = {
+            {"Cookie", cookie({{"user", c.user}, {"role", "tenant"}, {"sev", c.epoch}, {"_csrf", "t"}})},
+            {"X-CSRF-Token", "t"}};
+        const Response page = send("GET", "/terms?a=1", headers);
+        EXPECT_EQ(page.headers.get("Location"), c.ends ? "/login?next=/terms" : "") << c.user << c.epoch;
+        EXPECT_EQ(send("POST", "/nowhere", headers).status, c.ends ? 401 : 404);
+        EXPECT_EQ(send("HEAD", "/terms", headers).status, c.ends ? 401 : 200);
+        EXPECT_EQ(send("GET", "/sw.js", headers).status, 200);
+    }
+}
+
+TEST_F(Pipeline, ResetLinksEndWithTheirUser) {
+    for (const char* method : {"GET", "POST"}) {
+        const std::string link = "/reset/" + accounts::make_reset_token("gone");
+        EXPECT_EQ(send(method, link).headers.get("Location"), "/login") << method;
+    }
+}
+
+TEST_F(Pipeline, TheIdleWindowIsAlwaysSensible) {
+    for (const auto& [stored, minutes] : std::vector<std::pair<json, int>>{
+             {nullptr, 30}, {"", 30}, {0, 30}, {"soon", 30}, {"45", 45}, {45.9, 45}, {-5, 1}, {5000, 1440}, {1e300, 1440}}) {
+        CONFIG.set("session_timeout_min", stored);
+        EXPECT_EQ(web::session_timeout_min(), minutes) << stored;
+    }
 }
 
 TEST_F(Pipeline, SpeaksTheLanguageOfTheReader) {

@@ -8,6 +8,7 @@
 #include "core/db.h"
 #include "platform/clock.h"
 #include "platform/crypto.h"
+#include "platform/process.h"
 #include "platform/text.h"
 #include "support/mail_server.h"
 #include "support/panel.h"
@@ -77,7 +78,30 @@ TEST(SignIn, CountsAttemptsThatArriveTogether) {
     EXPECT_EQ(checked, 7);
 }
 
-TEST(SignIn, EndsSessionsOfOldPasswordsAndOfUsersWhoAreGone) {
+// What anybody may type ends up in the log and in the table of failures.
+TEST(SignIn, KeepsLittleOfALongName) {
+    const Panel panel;
+    Client client = panel.client();
+    const size_t before = panel.log().size();
+    for (const char* path : {"/login", "/forgot"})
+        for (int i = 0; i < 9; i++) client.post(path, {{"username", std::string(300000, 'a')}, {"password", "x"}});
+    EXPECT_LT(panel.log().size() - before, 20000u);
+}
+
+TEST(SignIn, IsKeptOnlyWhereNobodyIsSignedOutForIdling) {
+    for (const auto& [idle_end, remember, kept] :
+         std::vector<std::tuple<bool, std::string, bool>>{{true, "1", false}, {false, "", false}, {false, "1", true}}) {
+        const Panel panel({{"session_timeout_enabled", idle_end}});
+        Client client = panel.client();
+        EXPECT_EQ(client.get("/login").has("name=\"remember\""), !idle_end);
+        const Reply reply = client.post(
+            "/login", {{"username", "admin"}, {"password", Panel::password_of("admin")}, {"remember", remember}});
+        EXPECT_EQ(reply.headers.get("Set-Cookie").find("Max-Age=2592000") != std::string::npos, kept)
+            << reply.headers.get("Set-Cookie");
+    }
+}
+
+TEST(SignIn, EndsWithItsOwnTokenAndInOneBrowser) {
     const Panel panel = with_tenant();
     Client here = panel.signed_in("alice"), elsewhere = panel.signed_in("alice");
     EXPECT_EQ(here.get("/logout?_csrf=wrong").status, 400);
@@ -136,16 +160,55 @@ TEST(SignIn, LogsAnAddressOnlyWhenItsOwnSessionMoved) {
     office.get("/");
     office.get("/");
     EXPECT_EQ(kinds(), "login 10.0.0.5; login 10.0.0.6; ip-change 10.0.0.7; ");
+    // A client that never takes a new cookie doesn't fill the log either.
+    const std::string cookie = home.cookie("session");
+    home.address = "10.0.0.8";
+    for (int i = 0; i < 3; i++) {
+        home.set_cookie("session", cookie);
+        EXPECT_EQ(home.get("/").status, 200);
+    }
+    EXPECT_EQ(kinds(), "login 10.0.0.5; login 10.0.0.6; ip-change 10.0.0.7; ip-change 10.0.0.8; ");
 }
 
-// With a full disk the administrator must get in to make room.
-TEST(SignIn, WorksWhenItsLogCantBeWritten) {
+TEST(SignIn, KeepsTheNewestFourThousandInItsLog) {
     const Panel panel;
-    Db(panel.data + "/app.db").run("DROP TABLE login_log");
+    Db d(panel.data + "/app.db");
+    d.script("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 4000) "
+             "INSERT INTO login_log(ts, user, ip, device, ua, kind) SELECT i, 'old', '10.0.0.1', '', '', 'login' FROM n");
+    Client client = panel.client();
+    sign_in(client, "admin", Panel::password_of("admin"));  // from the machine itself: not logged
+    client.address = "10.0.0.5";
+    client.headers = {{"User-Agent", std::string(500, 'x') + " Firefox/1 Linux"}};
+    sign_in(client, "admin", Panel::password_of("admin"));
+    const auto rows = d.all("SELECT id, user, device, length(ua) AS kept FROM login_log ORDER BY id");
+    ASSERT_EQ(rows.size(), 4000u);
+    EXPECT_EQ(rows.front()["id"].integer(), 2);
+    EXPECT_EQ(rows.back()["user"].text() + " " + rows.back()["device"].text(), "admin Firefox · Linux");
+    EXPECT_EQ(rows.back()["kept"].integer(), 280);
+    EXPECT_EQ(text_of(panel.settings()["web_users"].at("admin").at("last_ip")), "10.0.0.5");
+}
+
+// The administrator must get in to make room.
+TEST(SignIn, WorksOnAFullDisk) {
+    Panel panel;
+    const auto shell = [&](const std::string& script) { return run({"sh", "-c", script, panel.data}); };
+    panel.kill();
+    ASSERT_TRUE(shell(R"(cp -a "$0" "$0.old" && mount -t tmpfs -o size=4m,mode=700 full "$0" && cp -a "$0.old/." "$0")").ok());
+    panel.start();
+    EXPECT_FALSE(shell(R"(cat /dev/zero >"$0/backup")").ok());
+
     Client client = panel.client();
     client.address = "10.0.0.5";
     EXPECT_EQ(sign_in(client, "admin", Panel::password_of("admin")).status, 302);
-    EXPECT_NE(panel.log().find("could not record the login"), std::string::npos);
+    client.address = "10.0.0.6";
+    EXPECT_EQ(client.get("/terms").status, 200);
+
+    EXPECT_TRUE(shell(R"(rm "$0/backup")").ok());
+    client.address = "10.0.0.7";
+    EXPECT_EQ(client.get("/terms").status, 200);
+    EXPECT_EQ(text_of(panel.settings()["web_users"].at("admin").at("last_ip")), "10.0.0.7");
+    panel.kill();
+    EXPECT_TRUE(shell(R"(umount "$0")").ok());
 }
 
 TEST(SignIn, IdleSessionsEnd) {
@@ -188,6 +251,16 @@ TEST(ForgottenPassword, IsSetThroughTheMailedLinkOnce) {
     EXPECT_EQ(client.post(fresh, {{"new1", "a new password"}, {"new2", "a new password"}}).headers.get("Location"), "/login");
     EXPECT_EQ(client.post(fresh, {{"new1", "x"}, {"new2", "x"}}).headers.get("Location"), "/login");
     EXPECT_EQ(sign_in(client, "alice", "a new password").status, 302);
+}
+
+// Waiting for the mail server would tell that there is such a user.
+TEST(ForgottenPassword, NeverWaitsForTheMailServer) {
+    MailServer silent({.silent_at = "220"});
+    const Panel panel({{"smtp", silent.settings()}});
+    Client client = panel.client();
+    const double began = steady_now();
+    EXPECT_EQ(client.post("/forgot", {{"username", "admin"}}).headers.get("Location"), "/login");
+    EXPECT_LT(steady_now() - began, 5);
 }
 
 TEST(ForgottenPassword, IsThrottledInOneStep) {

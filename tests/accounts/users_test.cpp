@@ -1,0 +1,76 @@
+#include "accounts/users.h"
+
+#include <gtest/gtest.h>
+
+#include "accounts/passwords.h"
+#include "core/db.h"
+#include "core/settings_tables.h"
+#include "platform/errors.h"
+#include "platform/http.h"
+#include "platform/text.h"
+
+namespace zarn::accounts {
+namespace {
+
+struct WebUsers : ::testing::Test {
+    void SetUp() override {
+        init_db();
+        CONFIG.update([](json_object& all) {
+            all = {{"admin_user", "root"},
+                   {"admin_hash", "old"},
+                   {"web_users",
+                    {{"root", {{"role", "admin"}, {"hash", "scrypt:1024:8:1$s$d"}}},
+                     {"zoe", {{"role", "tenant"}}},
+                     {"nobody", json_object{}},
+                     {"alice", {{"role", "tenant"}, {"sess_epoch", 4}, {"of a newer version", 1}}}}}};
+        });
+    }
+};
+
+TEST_F(WebUsers, TenantsComeInTheOrderOfTheirCreation) {
+    EXPECT_EQ(tenant_names(), (std::vector<std::string>{"zoe", "alice"}));
+}
+
+TEST_F(WebUsers, ANewPasswordKeepsOnlyTheSessionThatSetIt) {
+    Request request({});
+    const RequestScope scope(request);
+    session().set("user", "root");
+    session().set("sev", 0);
+    for (const auto& [user, epoch, own] :
+         std::vector<std::tuple<std::string, int, int>>{{"alice", 5, 0}, {"zoe", 1, 0}, {"root", 1, 1}, {"root", 2, 2}}) {
+        set_web_password(user, "new password");
+        const std::string hash = text_of(user_value(user, "hash"));
+        EXPECT_TRUE(check_pw(hash, "new password"));
+        EXPECT_EQ(int_of(user_value(user, "sess_epoch")), epoch) << user;
+        EXPECT_EQ(int_of(session().get("sev")), own) << user;
+        EXPECT_EQ(CONFIG.text("admin_hash") == hash, user == "root");
+    }
+    EXPECT_THROW(set_web_password("gone", "new password"), ValueError);
+    EXPECT_FALSE(is_web_user("gone"));
+
+    const json_object saved = db([](Db& d) { return read_settings(d); });
+    EXPECT_EQ(saved.at("web_users").at("alice").at("of a newer version"), 1);
+    EXPECT_EQ(saved.at("web_users").at("root"), json(web_user("root")));
+}
+
+TEST_F(WebUsers, ResetTokensWorkOnceAndSideBySide) {
+    const std::string first = make_reset_token("alice"), second = make_reset_token("alice");
+    EXPECT_EQ(first.size(), 43u);
+    EXPECT_EQ(reset_token_user(first), "alice");
+    EXPECT_EQ(pop_reset_token(first), "alice");
+    EXPECT_EQ(pop_reset_token(first), std::nullopt);
+    EXPECT_EQ(pop_reset_token(second), "alice");
+    const std::string dropped = make_reset_token("alice"), other = make_reset_token("zoe");
+    drop_reset_tokens("alice");
+    EXPECT_EQ(reset_token_user(dropped), std::nullopt);
+    EXPECT_EQ(reset_token_user(other), "zoe");
+}
+
+// Or the time of a refusal tells which names exist.
+TEST_F(WebUsers, UnknownNamesCostAsMuchAsKnownOnes) {
+    EXPECT_TRUE(dummy_hash().starts_with("scrypt:1024:8:1$"));
+    EXPECT_EQ(dummy_hash(), dummy_hash());
+}
+
+}  // namespace
+}  // namespace zarn::accounts
