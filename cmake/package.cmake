@@ -5,6 +5,7 @@ install(DIRECTORY static deploy DESTINATION . USE_SOURCE_PERMISSIONS
         PATTERN debian EXCLUDE PATTERN *.service EXCLUDE PATTERN *.timer EXCLUDE)
 file(GLOB units CONFIGURE_DEPENDS deploy/*.service deploy/*/*.service deploy/*/*.timer)
 install(FILES ${units} DESTINATION /lib/systemd/system)
+install(FILES deploy/debian/copyright DESTINATION /usr/share/doc/zarnstorage)
 
 set(CMAKE_INSTALL_PREFIX /opt/zarnstorage)
 set(CPACK_SET_DESTDIR ON)
@@ -15,12 +16,14 @@ set(CPACK_PACKAGE_NAME zarnstorage)
 set(CPACK_PACKAGE_VENDOR ZarnStorage)
 set(CPACK_PACKAGE_CONTACT "ZarnStorage <support@zarnstorage.example>")
 set(CPACK_PACKAGE_DESCRIPTION_SUMMARY "Storage and backup appliance for several customers")
+set(CPACK_DEBIAN_PACKAGE_DESCRIPTION
+    "Backups arrive over FTP and FTPS, people manage and share their files in a web\npanel, and guests use links that expire.")
 set(CPACK_DEBIAN_FILE_NAME DEB-DEFAULT)
 set(CPACK_DEBIAN_PACKAGE_SECTION admin)
 set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS ON)
 # What the panel calls and what answers in front of it.
 set(CPACK_DEBIAN_PACKAGE_DEPENDS
-    "apache2, vsftpd, openntpd, openssl, ca-certificates, python3, passwd, e2fsprogs, util-linux, iproute2, iptables")
+    "systemd, apache2, vsftpd, openntpd, openssl, ca-certificates, python3, passwd, e2fsprogs, util-linux-extra, iproute2, iptables")
 set(CPACK_DEBIAN_PACKAGE_CONTROL_EXTRA
     ${CMAKE_SOURCE_DIR}/deploy/debian/postinst ${CMAKE_SOURCE_DIR}/deploy/debian/prerm
     ${CMAKE_SOURCE_DIR}/deploy/debian/postrm)

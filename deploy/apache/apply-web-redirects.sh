@@ -1,0 +1,22 @@
+#!/bin/bash
+# Puts the panel's site into Apache, at installation and whenever the panel finds the site without the
+# mark in its first line. A former one is kept beside it.
+set -euo pipefail
+wanted=$(dirname "$0")/zarnstorage.conf
+site=/etc/apache2/sites-available/zarnstorage.conf
+
+if ! grep -qxsF "$(head -n 1 "$wanted")" $site; then
+    if [ -e $site ]; then
+        cp $site $site.bak
+        echo "zarnstorage: replaced $site; the former file is $site.bak."
+    fi
+    cp "$wanted" $site
+elif ! cmp -s "$wanted" $site; then
+    echo "zarnstorage: kept your own $site."
+fi
+mkdir -p /var/www/zarnstorage-acme
+a2enmod -q ssl proxy proxy_http headers rewrite reqtimeout
+# Debian's welcome page makes way; a site of the host's own keeps port 80.
+if cmp -s /var/www/html/index.html /usr/share/apache2/default-site/index.html; then a2dissite -q 000-default; fi
+a2ensite -q zarnstorage
+if [ -d /run/systemd/system ]; then systemctl reload-or-restart apache2; fi
