@@ -287,7 +287,7 @@ TEST_F(Vaults, SurviveAKilledPassphraseChange) {
     std::mt19937 random(20261223);
     std::string current = FIRST;
     double lasts = 0;
-    int changed = 0, left_pending = 0;
+    int left_pending = 0;
     for (int round = 0; round < 50; round++) {
         const std::string next = "passphrase number " + std::to_string(round);
         std::atomic<bool> over = false;
@@ -321,7 +321,6 @@ TEST_F(Vaults, SurviveAKilledPassphraseChange) {
             std::swap(passphrases[0], passphrases[1]);
             ASSERT_EQ(unlock(alice, passphrases[0]), "") << "round " << round;
         }
-        changed += passphrases[0] == next;
         ASSERT_EQ(contents(alice), files) << "round " << round;
         ASSERT_FALSE(pending());
         ASSERT_EQ(list_folder(folder).size(), 51u);
@@ -329,8 +328,7 @@ TEST_F(Vaults, SurviveAKilledPassphraseChange) {
         ASSERT_EQ(change(passphrases[0], current), "Passphrase changed and the vault re-encrypted.");
         ASSERT_EQ(contents(alice), files);
     }
-    RecordProperty("changed", changed);
-    std::printf("changed %d, left pending %d\n", changed, left_pending);
+    EXPECT_GT(left_pending, 0) << "no kill met the moment that matters most";
 }
 
 TEST_F(Vaults, KeepWhatArrivesWhileTheyChange) {
