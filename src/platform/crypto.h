@@ -44,7 +44,8 @@ struct ScryptCost {
     uint64_t max_memory = 0;  // bytes; 0 stands for 132 * n * r * p
 };
 // Takes about 128 * n * r bytes of memory while it runs, so at most four run at once in the whole
-// process and others wait. ValueError for costs that are out of range or need more than `max_memory`.
+// process and others wait. ValueError for costs that are out of range or need more than
+// `max_memory`.
 std::string scrypt(std::string_view password, std::string_view salt, const ScryptCost& cost,
                    size_t length);
 // `hash_name` is any that OpenSSL knows, such as "sha256"; ValueError for others and for no rounds.

@@ -355,7 +355,8 @@ void flush_disk(const std::string& folder) {
 }
 
 void replace_file(const std::string& path, std::string_view text, std::optional<mode_t> mode) {
-    replace_file(path, [&](int file) { write_all(file, text); }, mode);
+    replace_file(
+        path, [&](int file) { write_all(file, text); }, mode);
 }
 
 void replace_file(const std::string& path, const std::function<void(int file)>& write,

@@ -25,7 +25,9 @@ uint32_t from_big_endian(std::string_view bytes) {
     return number;
 }
 
-std::string chunk_nonce(uint32_t index) { return std::string(NONCE - 4, '\0') + big_endian(index); }
+std::string chunk_nonce(uint32_t index) {
+    return std::string(NONCE - 4, '\0') + big_endian(index);
+}
 
 // As many bytes as there still are, `most` at the most.
 size_t read_full(int file, char* buffer, size_t most) {
@@ -45,7 +47,8 @@ Key unwrap(std::string_view header, const Key& vault_key) {
     const auto magic = header.substr(0, VAULT_MAGIC.size());
     if (magic != VAULT_MAGIC && magic != VAULT_MAGIC_V1) throw ValueError("not a vault file");
     if (header.size() < HEADER) throw ValueError("bad header");
-    auto key = gcm_open(vault_key, header.substr(magic.size(), NONCE), header.substr(magic.size() + NONCE));
+    auto key = gcm_open(vault_key, header.substr(magic.size(), NONCE),
+                        header.substr(magic.size() + NONCE));
     if (!key) throw ValueError("wrong key");
     const Key result(*key);
     wipe(*key);
@@ -98,7 +101,8 @@ void BlobWriter::finish() {
 void BlobWriter::put_chunk(bool last) {
     sealed_.resize(LENGTH + chunk_.size() + GCM_TAG);
     sealed_.replace(0, LENGTH, big_endian(uint32_t(chunk_.size() + GCM_TAG)));
-    cipher_.seal(chunk_nonce(index_), char(last) + big_endian(index_), chunk_, sealed_.data() + LENGTH);
+    cipher_.seal(chunk_nonce(index_), char(last) + big_endian(index_), chunk_,
+                 sealed_.data() + LENGTH);
     write_all(file_, sealed_);
     wipe(chunk_);
     index_++;
@@ -106,7 +110,8 @@ void BlobWriter::put_chunk(bool last) {
 
 void BlobWriter::seal_for(const Key& vault_key) {
     const std::string nonce = random_bytes(NONCE);
-    const std::string header = std::string(VAULT_MAGIC) + nonce + gcm_seal(vault_key, nonce, file_key_);
+    const std::string header =
+        std::string(VAULT_MAGIC) + nonce + gcm_seal(vault_key, nonce, file_key_);
     if (::pwrite(file_, header.data(), HEADER, 0) != ssize_t(HEADER)) throw_errno();
 }
 
@@ -141,7 +146,8 @@ std::string_view BlobReader::next() {
 // False at the end mark of a first version.
 bool BlobReader::read_chunk() {
     char length[LENGTH];
-    if (left_ < LENGTH || read_full(file_.get(), length, LENGTH) < LENGTH) throw ValueError("truncated");
+    if (left_ < LENGTH || read_full(file_.get(), length, LENGTH) < LENGTH)
+        throw ValueError("truncated");
     left_ -= LENGTH;
     const uint32_t size = from_big_endian({length, LENGTH});
     if (first_version_ && size == END_OF_V1) return !(ended_ = true);
@@ -172,12 +178,11 @@ void BlobReader::open_chunk() {
 }
 
 bool opens_with(const std::string& path, const Key& key) {
+    if (!stat_of(path)) return false;
     try {
         unwrap(read_header(open_file(path, O_RDONLY).get()), key);
         return true;
     } catch (const ValueError&) {
-        return false;
-    } catch (const OsError&) {
         return false;
     }
 }

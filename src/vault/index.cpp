@@ -11,7 +11,9 @@
 
 namespace zarn::vault {
 
-std::string vault_dir() { return vault_dir_for(session().text("user")); }
+std::string vault_dir() {
+    return vault_dir_for(session().text("user"));
+}
 
 std::string vault_mkdir() {
     const std::string folder = vault_dir();
@@ -20,8 +22,16 @@ std::string vault_mkdir() {
     return folder;
 }
 
-std::string blob_path(const std::string& id) { return join_path(vault_dir(), id + ".tv"); }
-std::string index_path() { return join_path(vault_dir(), ".zarnvault.idx"); }
+std::string blob_path(const std::string& id) {
+    return join_path(vault_dir(), id + ".tv");
+}
+std::string index_path() {
+    return join_path(vault_dir(), ".zarnvault.idx");
+}
+
+bool has_index() {
+    return stat_of(index_path()).has_value();
+}
 
 std::unique_lock<std::mutex> lock_vault() {
     static std::mutex table_lock;
@@ -52,16 +62,18 @@ void vault_write_index(const Key& key, const json_object& index) {
     const std::string text = dump_json(index);
     std::string_view left = text;
     const auto next = [&] { return std::exchange(left, {}); };
-    replace_file(index_path(), [&](int file) { vault_encrypt(key, next, file); }, 0600);
+    replace_file(
+        index_path(), [&](int file) { vault_encrypt(key, next, file); }, 0600);
 }
 
 void vault_update_index(const Key& key, const std::function<void(json_object&)>& mutate) {
     json_object index;
-    if (stat_of(index_path())) {
+    if (has_index()) {
         try {
             index = read_index(index_path(), key);
         } catch (const ValueError& error) {
-            throw std::runtime_error(format("the index of %s can't be read: %s", vault_dir(), error));
+            throw std::runtime_error(
+                format("the index of %s can't be read: %s", vault_dir(), error));
         }
     }
     mutate(index);

@@ -15,6 +15,7 @@ std::string vault_dir();
 std::string vault_mkdir();  // makes it where it is missing; for nobody else to enter
 std::string blob_path(const std::string& id);
 std::string index_path();
+bool has_index();  // an OsError where that can't be told
 
 // Whoever changes anything in a vault holds its lock, and asks for the key only then: the key may
 // have changed while he waited.

@@ -45,7 +45,8 @@ UnlockedKeys& unlocked() {
 std::pair<json, Key> vault_new_meta(std::string_view passphrase) {
     const std::string salt = random_bytes(16), nonce = random_bytes(NONCE);
     const Key key = derive(passphrase, salt);
-    return {{{"salt", base64(salt)}, {"ver", base64(nonce + gcm_seal(key, nonce, "vault opens"))}}, key};
+    return {{{"salt", base64(salt)}, {"ver", base64(nonce + gcm_seal(key, nonce, "vault opens"))}},
+            key};
 }
 
 std::optional<Key> vault_key_from(std::string_view passphrase, const json& meta) {
@@ -90,14 +91,16 @@ void vault_forget_key() {
 
 void drop_keys_of(std::string_view user) {
     std::lock_guard lock(unlocked().lock);
-    std::erase_if(unlocked().by_token, [&](const auto& entry) { return entry.second.user == user; });
+    std::erase_if(unlocked().by_token,
+                  [&](const auto& entry) { return entry.second.user == user; });
 }
 
 void start_key_sweeper() {
     start_thread("vault keys", [] {
         for (;; std::this_thread::sleep_for(std::chrono::minutes(1))) {
             std::lock_guard lock(unlocked().lock);
-            std::erase_if(unlocked().by_token, [](const auto& entry) { return entry.second.ends < steady_now(); });
+            std::erase_if(unlocked().by_token,
+                          [](const auto& entry) { return entry.second.ends < steady_now(); });
         }
     });
 }

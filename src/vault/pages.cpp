@@ -18,9 +18,13 @@ namespace {
 
 constexpr size_t SHORTEST_PASSPHRASE = 12;
 
-bool has_vault() { return truthy(accounts::user_value(session().text("user"), "vault")); }
+bool has_vault() {
+    return truthy(accounts::user_value(session().text("user"), "vault"));
+}
 
-Response to_page() { return redirect(url_for("vault_page")); }
+Response to_page() {
+    return redirect(url_for("vault_page"));
+}
 
 Response refused(std::string_view key) {
     flash(web::t(key), "err");
@@ -36,15 +40,17 @@ std::string_view problem_of_new_passphrase() {
 }
 
 json_array files_in(const Key& key) {
-    json_array files;
-    for (const auto& [id, entry] : vault_read_index(key))
-        files.push_back({{"id", id},
-                         {"name", text_of(member(entry, "name"), "?")},
-                         {"size", int_of(member(entry, "size"))}});
-    std::stable_sort(files.begin(), files.end(), [](const json& a, const json& b) {
-        return lower(text_of(member(a, "name"))) < lower(text_of(member(b, "name")));
-    });
-    return files;
+    std::vector<std::pair<std::string, json>> files;  // by what they are sorted
+    for (const auto& [id, entry] : vault_read_index(key)) {
+        const std::string name = text_of(member(entry, "name"), "?");
+        const int64_t size = int_of(member(entry, "size"));
+        files.emplace_back(lower(name), json{{"id", id}, {"name", name}, {"size", size}});
+    }
+    std::stable_sort(files.begin(), files.end(),
+                     [](const auto& a, const auto& b) { return a.first < b.first; });
+    json_array sorted;
+    for (auto& [key_of_order, file] : files) sorted.push_back(std::move(file));
+    return sorted;
 }
 
 }  // namespace
@@ -68,7 +74,8 @@ Response vault_create() {
     // The index first: a vault whose index is under another key could never take a file.
     vault_mkdir();
     vault_write_index(key, {});
-    accounts::change_user(session().text("user"), [&](json_object& record) { record["vault"] = made.first; });
+    accounts::change_user(session().text("user"),
+                          [&](json_object& record) { record["vault"] = made.first; });
     vault_put_key(key);
     flash(web::t("vault_created"));
     return to_page();
@@ -93,7 +100,8 @@ Response vault_reset() {
     vault_forget_key();
     drop_keys_of(session().text("user"));
     // The record last: as long as it is there, an interrupted reset can be repeated.
-    if (!remove_tree(vault_dir())) log_warning("some files of a reset vault stayed in %s", vault_dir());
+    if (!remove_tree(vault_dir()))
+        log_warning("some files of a reset vault stayed in %s", vault_dir());
     accounts::change_user(session().text("user"), [](json_object& record) {
         remove_member(record, "vault");
         remove_member(record, "vault_prev");
@@ -108,7 +116,8 @@ Response vault_change() {
     const auto old_key = open_vault(request().form().get("current"));
     if (!old_key) return refused("vault_bad_pass");
     if (const auto problem = problem_of_new_passphrase(); !problem.empty()) return refused(problem);
-    if (!vault_change_pass(*old_key, request().form().get("pass"))) return refused("vault_rekey_fail");
+    if (!vault_change_pass(*old_key, request().form().get("pass")))
+        return refused("vault_rekey_fail");
     flash(web::t("vault_pass_changed"));
     return to_page();
 }

@@ -1,5 +1,5 @@
-// The vault's page, and the life of a vault: created, unlocked, locked, given another passphrase, and
-// reset when the passphrase is lost. All answer with the page.
+// The vault's page, and the life of a vault: created, unlocked, locked, given another passphrase,
+// and reset when the passphrase is lost. All answer with the page.
 #pragma once
 
 #include "platform/http.h"

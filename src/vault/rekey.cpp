@@ -1,6 +1,7 @@
 #include "vault/rekey.h"
 
 #include <fcntl.h>
+#include <fnmatch.h>
 
 #include <algorithm>
 
@@ -15,82 +16,94 @@
 namespace zarn::vault {
 namespace {
 
-constexpr std::string_view COPY = ".rk";
+std::string user() {
+    return session().text("user");
+}
 
-std::string user() { return session().text("user"); }
+std::string copy_of(const std::string& path) {
+    return path + ".rk";
+}
 
 // In order, so that the index comes first: its name begins with a dot.
-std::vector<std::string> files_ending_in(std::string_view ending) {
+std::vector<std::string> files_like(const char* pattern) {
     std::vector<std::string> paths;
     for (const Entry& entry : list_folder(vault_dir()))
-        if (entry.name.ends_with(ending)) paths.push_back(join_path(vault_dir(), entry.name));
+        if (::fnmatch(pattern, entry.name.c_str(), 0) == 0)
+            paths.push_back(join_path(vault_dir(), entry.name));
     std::sort(paths.begin(), paths.end());
     return paths;
 }
 
 // The copy of the index goes first: without it nobody can take the change for one to complete.
 void remove_copies() {
-    for (const std::string& path : files_ending_in(COPY)) remove_file(path);
+    for (const char* pattern : {"*.rk", ".tmp-*"})  // the second kind is of an index half written
+        for (const std::string& path : files_like(pattern)) remove_file(path);
 }
 
 void copy_blob(const std::string& path, const Key& old_key, const Key& new_key) {
     BlobReader blob(old_key, open_file(path, O_RDONLY));
-    const Fd copy = open_file(path + std::string(COPY), O_WRONLY | O_CREAT | O_TRUNC, 0600);
-    vault_encrypt(new_key, [&] { return blob.next(); }, copy.get());
+    const Fd copy = open_file(copy_of(path), O_WRONLY | O_CREAT | O_TRUNC, 0600);
+    vault_encrypt(
+        new_key, [&] { return blob.next(); }, copy.get());
 }
 
 // Returns how many files were copied. `index` says which ones count.
 size_t copy_blobs(const json_object& index, const Key& old_key, const Key& new_key) {
     size_t copied = 0;
-    if (exists(index_path())) {
+    if (has_index()) {
         copy_blob(index_path(), old_key, new_key);
         copied++;
     }
-    for (const std::string& path : files_ending_in(".tv")) {
+    for (const std::string& path : files_like("*.tv")) {
         try {
             copy_blob(path, old_key, new_key);
             copied++;
         } catch (const ValueError& error) {
             // What a broken upload left behind must not stand in the way for ever.
             if (index.contains(split_extension(base_name(path)).first)) throw;
-            remove_file(path + std::string(COPY));
+            remove_file(copy_of(path));
         }
     }
     return copied;
 }
 
 void check_index_copy(const json_object& index, size_t copied, const Key& new_key) {
-    const std::string copy = index_path() + std::string(COPY);
-    if (!exists(copy)) {
+    if (!has_index()) {
         if (copied) throw ValueError("no index was re-encrypted — the vault has no readable index");
         return;
     }
-    const json_object after = read_index(copy, new_key);
+    const json_object after = read_index(copy_of(index_path()), new_key);
     const bool same = after.size() == index.size() &&
-                      std::all_of(after.begin(), after.end(), [&](const auto& entry) { return index.contains(entry.key()); });
-    if (!same) throw ValueError(format("index lists %d entries, expected %d", after.size(), index.size()));
+                      std::all_of(after.begin(), after.end(),
+                                  [&](const auto& entry) { return index.contains(entry.key()); });
+    if (!same)
+        throw ValueError(format("index lists %d entries, expected %d", after.size(), index.size()));
 }
 
 // False when this key can't complete the change: the vault is still under the old one.
 bool complete_change(const Key& new_key) {
-    if (exists(index_path()) && !opens_with(index_path() + std::string(COPY), new_key) &&
-        !opens_with(index_path(), new_key))
+    const auto opens = [&](const std::string& path) { return opens_with(path, new_key); };
+    const auto copies = files_like("*.rk");
+    // Before the first step every copy must be good, the index's above all.
+    const bool begun = !has_index() || opens(index_path());
+    if (!begun &&
+        !(opens(copy_of(index_path())) && std::all_of(copies.begin(), copies.end(), opens)))
         return false;
 
-    const auto copies = files_ending_in(COPY);
     size_t done = 0;
     try {
         for (const std::string& copy : copies) {
-            if (!opens_with(copy, new_key)) continue;
-            const std::string blob = copy.substr(0, copy.size() - COPY.size());
+            if (!opens(copy)) continue;
+            const std::string blob = copy.substr(0, copy.rfind('.'));
             if (::rename(copy.c_str(), blob.c_str()) != 0) throw_errno(copy);
             done++;
         }
         if (done) flush_disk(vault_dir());
     } catch (const OsError& error) {
-        log_error("vault re-key commit failed after %d/%d files for %s: %s — vault kept openable "
-                  "under either passphrase via vault_prev",
-                  done, copies.size(), user(), error);
+        log_error(
+            "vault re-key commit failed after %d/%d files for %s: %s — vault kept openable "
+            "under either passphrase via vault_prev",
+            done, copies.size(), user(), error);
         throw;
     }
     accounts::change_user(user(), [](json_object& record) { remove_member(record, "vault_prev"); });
@@ -99,10 +112,11 @@ bool complete_change(const Key& new_key) {
 
 // False when it is too late: the index is under the new key.
 bool undo_change(const Key& old_key) {
-    if (exists(index_path()) && !opens_with(index_path(), old_key)) return false;
+    if (has_index() && !opens_with(index_path(), old_key)) return false;
     try {
         accounts::change_user(user(), [](json_object& record) {
             json previous = member(record, "vault_prev");
+            if (previous.is_null()) return;  // it wasn't recorded yet
             record["vault"] = std::move(previous);
             remove_member(record, "vault_prev");
         });
@@ -140,7 +154,7 @@ bool vault_change_pass(const Key& old_key, std::string_view new_passphrase) {
     const char* stage = "";
     size_t copied = 0, entries = 0;
     try {
-        const json_object index = exists(index_path()) ? read_index(index_path(), old_key) : json_object();
+        const json_object index = has_index() ? read_index(index_path(), old_key) : json_object();
         entries = index.size();
         copied = copy_blobs(index, old_key, new_key);
         stage = " (index check failed)";
@@ -158,7 +172,7 @@ bool vault_change_pass(const Key& old_key, std::string_view new_passphrase) {
             record["vault_prev"] = std::move(old_meta);
             record["vault"] = new_meta;
         });
-        complete_change(new_key);
+        if (!complete_change(new_key)) throw ValueError("a copy doesn't open");
     } catch (const std::exception& error) {
         log_error("vault re-key of %s was interrupted: %s", user(), error);
         if (undo_change(old_key)) return false;

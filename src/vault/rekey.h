@@ -1,6 +1,7 @@
 // A new passphrase for the signed-in user's vault, in steps that may stop anywhere:
 //
-//   1. Every blob, the index too, gets a copy beside it (".rk") under the new key. Nothing else is touched.
+//   1. Every blob, the index too, gets a copy beside it (".rk") under the new key. Nothing else is
+//   touched.
 //   2. The user's record takes the new meta as `vault` and keeps the old one as `vault_prev`.
 //   3. Each copy replaces its blob, the index first.
 //   4. `vault_prev` goes.
@@ -21,8 +22,9 @@ namespace zarn::vault {
 // the old one takes it back as long as no blob has been replaced.
 std::optional<Key> open_vault(std::string_view passphrase);
 
-// False when it failed and everything is as it was. Otherwise the new passphrase holds, and the vault
-// is unlocked in this session only; or nowhere, when the next unlocking has to end the change.
+// False when it failed and everything is as it was. Otherwise the new passphrase holds, and the
+// vault is unlocked in this session only; or nowhere, when the next unlocking has to end the
+// change.
 bool vault_change_pass(const Key& old_key, std::string_view new_passphrase);
 
 }  // namespace zarn::vault

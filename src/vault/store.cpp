@@ -16,7 +16,7 @@ namespace zarn::vault {
 namespace {
 
 constexpr size_t LONGEST_NAME = 255;
-constexpr uint64_t CHECK_EVERY = 16 << 20;
+constexpr uint64_t CHECK_EVERY = 1 << 20;
 
 // Answers 403 and 404 by itself.
 Key key_for(const std::string& bid) {
@@ -28,7 +28,9 @@ Key key_for(const std::string& bid) {
 
 }  // namespace
 
-IncomingFile::IncomingFile() : spool_(new_spool(vault_mkdir())) { check_quota(1); }
+IncomingFile::IncomingFile() : spool_(new_spool(vault_mkdir())) {
+    check_quota(1);
+}
 
 void IncomingFile::check_quota(uint64_t size) const {
     if (accounts::quota_would_exceed(size)) throw ValueError(web::t("quota_exceeded"));
@@ -75,14 +77,16 @@ Response vault_download(const std::string& bid) {
 
     const auto blob = std::make_shared<BlobReader>(key, open_file(path, O_RDONLY));
     Response response;
-    response.headers = {{"Content-Type", "application/octet-stream"},
-                        {"Content-Disposition", "attachment; filename*=UTF-8''" +
-                                                    percent_encode(text_of(member(entry, "name"), "file"), "/")}};
+    response.headers = {
+        {"Content-Type", "application/octet-stream"},
+        {"Content-Disposition", "attachment; filename*=UTF-8''" +
+                                    percent_encode(text_of(member(entry, "name"), "file"), "/")}};
     Stream stream{[blob](const Writer& write) {
         for (auto piece = blob->next(); !piece.empty(); piece = blob->next())
             if (!write(piece)) return;
     }};
-    if (const json& size = member(entry, "size"); !size.is_null()) stream.length = uint64_t(int_of(size));
+    if (const json& size = member(entry, "size"); !size.is_null())
+        stream.length = uint64_t(int_of(size));
     response.body = std::move(stream);
     return response;
 }

@@ -1,8 +1,8 @@
 #include "vault/uploads.h"
 
 #include <algorithm>
-#include <list>
 #include <exception>
+#include <list>
 
 #include "files/url_fetch.h"
 #include "platform/fetch.h"
@@ -16,7 +16,9 @@
 namespace zarn::vault {
 namespace {
 
-bool wants_json() { return !request().query.get("xhr").empty() || !request().form().get("xhr").empty(); }
+bool wants_json() {
+    return !request().query.get("xhr").empty() || !request().form().get("xhr").empty();
+}
 
 Response answer(bool ok, const std::string& text, int status = 0) {
     if (wants_json())
@@ -58,7 +60,8 @@ std::list<Part> receive_files(std::exception_ptr& stopped) {
         stopped = std::current_exception();
     }
     // One "file" counts alone.
-    const auto single = std::find_if(parts.begin(), parts.end(), [](const Part& part) { return part.field == "file"; });
+    const auto single = std::find_if(parts.begin(), parts.end(),
+                                     [](const Part& part) { return part.field == "file"; });
     std::erase_if(parts, [&, alone = single != parts.end()](const Part& part) {
         return !part.whole || (alone && &part != &*single);
     });
@@ -70,7 +73,8 @@ std::list<Part> receive_files(std::exception_ptr& stopped) {
 Response vault_upload() {
     if (!vault_get_key()) {
         // The fields say how to answer; the files must not reach the disk as they came.
-        if (request().query.get("xhr").empty()) request().receive([](auto&) { return PartWriter(); });
+        if (request().query.get("xhr").empty())
+            request().receive([](auto&) { return PartWriter(); });
         return answer(false, web::t("vault_locked"), 403);
     }
     size_t stored = 0;

@@ -24,7 +24,8 @@ constexpr size_t HEADER = 65, FIRST_CHUNK = HEADER + 4 + 7 + 16;
 
 std::string from_hex(std::string_view text) {
     std::string bytes;
-    for (size_t i = 0; i < text.size(); i += 2) bytes += char(std::stoi(std::string(text.substr(i, 2)), nullptr, 16));
+    for (size_t i = 0; i < text.size(); i += 2)
+        bytes += char(std::stoi(std::string(text.substr(i, 2)), nullptr, 16));
     return bytes;
 }
 
@@ -51,7 +52,11 @@ struct Blobs : ::testing::Test {
         replace_file(path, [&](int file) {
             size_t i = 0, size = 0;
             for (auto& piece : pieces) size += piece.size();
-            EXPECT_EQ(vault_encrypt(key, [&] { return i < pieces.size() ? std::string_view(pieces[i++]) : ""; }, file), size);
+            EXPECT_EQ(
+                vault_encrypt(
+                    key, [&] { return i < pieces.size() ? std::string_view(pieces[i++]) : ""; },
+                    file),
+                size);
         });
         return read_file(path);
     }
@@ -67,7 +72,8 @@ TEST_F(Blobs, OfBothVersionsOpen) {
 
 TEST_F(Blobs, ThatWereDamagedSayWhere) {
     const std::string blob = from_hex(SECOND_VERSION), old = from_hex(FIRST_VERSION);
-    const std::string one = blob.substr(HEADER, FIRST_CHUNK - HEADER), two = blob.substr(FIRST_CHUNK);
+    const std::string one = blob.substr(HEADER, FIRST_CHUNK - HEADER),
+                      two = blob.substr(FIRST_CHUNK);
     const auto bent = [](std::string bytes, size_t at) { return bytes[at] ^= 1, bytes; };
     const struct {
         const char* what;
@@ -83,8 +89,10 @@ TEST_F(Blobs, ThatWereDamagedSayWhere) {
         {"cut in a piece", blob.substr(0, blob.size() - 1), "Hello, |truncated chunk"},
         {"a bent last piece", bent(blob, blob.size() - 1), "Hello, |tampered chunk"},
         {"pieces swapped", blob.substr(0, HEADER) + two + one, "|tampered chunk"},
-        {"a length beyond the file", blob.substr(0, FIRST_CHUNK) + "\xFF\xFF\xFF\xFF", "Hello, |truncated chunk"},
-        {"a piece without a seal", blob.substr(0, HEADER) + std::string("\0\0\0\3abc", 7), "|tampered chunk"},
+        {"a length beyond the file", blob.substr(0, FIRST_CHUNK) + "\xFF\xFF\xFF\xFF",
+         "Hello, |truncated chunk"},
+        {"a piece without a seal", blob.substr(0, HEADER) + std::string("\0\0\0\3abc", 7),
+         "|tampered chunk"},
         {"first version without its end", old.substr(0, old.size() - 4), "Hello, vault|truncated"},
         {"first version, bent", bent(old, HEADER + 5), "|tampered chunk"},
     };
@@ -100,7 +108,8 @@ TEST_F(Blobs, AreWrittenInFullPieces) {
         {{}, 85},
         {{std::string(VAULT_CHUNK, 'a')}, 262229},
         {{std::string(VAULT_CHUNK, 'a'), "b"}, 262229 + 21},
-        {{std::string(100, 'x'), std::string(599000, 'y'), std::string(900, 'z')}, 600000 + 65 + 3 * 20},
+        {{std::string(100, 'x'), std::string(599000, 'y'), std::string(900, 'z')},
+         600000 + 65 + 3 * 20},
     };
     for (const auto& c : cases) {
         const std::string blob = written(c.pieces);
@@ -108,7 +117,8 @@ TEST_F(Blobs, AreWrittenInFullPieces) {
         EXPECT_EQ(read(blob), join(c.pieces, ""));
     }
     EXPECT_EQ(hex(written({std::string(600000, 'x')}).substr(HEADER, 4)), "00040010");
-    EXPECT_NE(written({"same"}).substr(HEADER), written({"same"}).substr(HEADER)) << "every file has its own key";
+    EXPECT_NE(written({"same"}).substr(HEADER), written({"same"}).substr(HEADER))
+        << "every file has its own key";
 }
 
 }  // namespace

@@ -24,7 +24,8 @@ using testing::Reply;
 
 const char* const FIRST = "the first passphrase";
 const char* const SECOND = "the second passphrase";
-const char* const FAILED = "Re-encryption failed — nothing was changed, your old passphrase still works.";
+const char* const FAILED =
+    "Re-encryption failed — nothing was changed, your old passphrase still works.";
 
 constexpr uint64_t QUOTA = 10ull << 30;
 
@@ -45,9 +46,11 @@ struct Vaults : ::testing::Test {
     std::string unlock(Client& client, const std::string& pass) {
         return client.said(client.post("/vault/unlock", {{"pass", pass}}));
     }
-    std::string change(const std::string& current, const std::string& pass, const std::string& pass2 = "") {
-        return alice.said(alice.post("/vault/change-pass",
-                                     {{"current", current}, {"pass", pass}, {"pass2", pass2.empty() ? pass : pass2}}));
+    std::string change(const std::string& current, const std::string& pass,
+                       const std::string& pass2 = "") {
+        return alice.said(alice.post(
+            "/vault/change-pass",
+            {{"current", current}, {"pass", pass}, {"pass2", pass2.empty() ? pass : pass2}}));
     }
     Reply store(const std::string& name, const std::string& text) {
         return alice.upload("/vault/upload?xhr=1", {{name, text}});
@@ -67,7 +70,8 @@ struct Vaults : ::testing::Test {
     }
     std::map<std::string, std::string> contents(Client& client) {
         std::map<std::string, std::string> texts;
-        for (const auto& [name, id] : listed(client)) texts[name] = client.get("/vault/dl/" + id).body;
+        for (const auto& [name, id] : listed(client))
+            texts[name] = client.get("/vault/dl/" + id).body;
         return texts;
     }
     std::vector<std::string> on_disk(std::string_view ending) const {
@@ -82,7 +86,8 @@ struct Vaults : ::testing::Test {
         return "";
     }
     bool pending() const {  // a change that neither ended nor was undone
-        return !member(member(member(panel.settings(), "web_users"), "alice"), "vault_prev").is_null();
+        return !member(member(member(panel.settings(), "web_users"), "alice"), "vault_prev")
+                    .is_null();
     }
 };
 
@@ -134,24 +139,31 @@ TEST_F(Vaults, TakeFilesUnderTheNamesPeopleGave) {
         {std::string(300, 'z'), "x", std::string(255, 'z')},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(alice.upload("/vault/upload?xhr=0&relpath=" + percent_encode(c.relpath), {{c.filename, c.name}}).body,
+        EXPECT_EQ(alice
+                      .upload("/vault/upload?xhr=0&relpath=" + percent_encode(c.relpath),
+                              {{c.filename, c.name}})
+                      .body,
                   R"({"ok": true, "msg": ""})");
     std::vector<std::string> names;
     for (const auto& [name, id] : listed(alice)) names.push_back(name);
-    EXPECT_EQ(names, (std::vector<std::string>{cases[4].name, "A.txt", "b.txt", "Bericht über.pdf", "docs/a.txt",
-                                               cases[5].name}));
+    EXPECT_EQ(names, (std::vector<std::string>{cases[4].name, "A.txt", "b.txt", "Bericht über.pdf",
+                                               "docs/a.txt", cases[5].name}));
     const Reply reply = alice.get("/vault/dl/" + listed(alice)[3].second);
     EXPECT_EQ(reply.body, "Bericht über.pdf");
-    EXPECT_EQ(reply.headers.get("Content-Disposition"), "attachment; filename*=UTF-8''Bericht%20%C3%BCber.pdf");
+    EXPECT_EQ(reply.headers.get("Content-Disposition"),
+              "attachment; filename*=UTF-8''Bericht%20%C3%BCber.pdf");
     EXPECT_EQ(reply.headers.get("Content-Length"), "17");
 
     // Forms without scripts, and what belongs to neither field.
-    EXPECT_EQ(alice.said(alice.upload("/vault/upload", {{"1", "1", "files"}, {"2", "2", "files"}, {"", "", "file"}})),
+    EXPECT_EQ(alice.said(alice.upload(
+                  "/vault/upload", {{"1", "1", "files"}, {"2", "2", "files"}, {"", "", "file"}})),
               "2 file(s) encrypted and stored.");
-    EXPECT_EQ(alice.said(alice.upload("/vault/upload", {{"3", "3", "files"}, {"4", "4", "file"}, {"5", "5", "other"}})),
+    EXPECT_EQ(alice.said(alice.upload(
+                  "/vault/upload", {{"3", "3", "files"}, {"4", "4", "file"}, {"5", "5", "other"}})),
               "1 file(s) encrypted and stored.");
     EXPECT_EQ(alice.said(alice.upload("/vault/upload", {})), "0 file(s) encrypted and stored.");
-    EXPECT_EQ(alice.upload("/vault/upload", {}, {{"xhr", "1"}}).body, R"({"ok": false, "msg": "no file"})");
+    EXPECT_EQ(alice.upload("/vault/upload", {}, {{"xhr", "1"}}).body,
+              R"({"ok": false, "msg": "no file"})");
     EXPECT_EQ(listed(alice).size(), 9u);
 
     const std::string gone = listed(alice)[0].second;
@@ -171,13 +183,15 @@ TEST_F(Vaults, KeepToTheQuota) {
     const auto leave = [&](uint64_t room) {  // beside what the vault takes up
         panel.kill();                        // and forgets what it measured
         uint64_t used = 0;
-        for (const Entry& entry : list_folder(folder)) used += uint64_t(lstat_of(folder + "/" + entry.name)->st_size);
+        for (const Entry& entry : list_folder(folder))
+            used += uint64_t(lstat_of(folder + "/" + entry.name)->st_size);
         ASSERT_EQ(truncate(ballast.c_str(), off_t(QUOTA - used - room)), 0);
         panel.start();
         unlock(alice, FIRST);
     };
-    const std::string over = "Storage quota exceeded — this upload would put you over your limit. Delete some files or "
-                             "ask an administrator to raise your quota.";
+    const std::string over =
+        "Storage quota exceeded — this upload would put you over your limit. Delete some files or "
+        "ask an administrator to raise your quota.";
     leave(1000);
     EXPECT_EQ(text_of(member(store("a", std::string(1001, 'x')).as_json(), "msg")), over);
     EXPECT_TRUE(on_disk(".tv").empty());
@@ -189,7 +203,8 @@ TEST_F(Vaults, KeepToTheQuota) {
                                                         {"second", std::string(1001, 'x'), "files"},
                                                         {"third", "x", "files"}})),
               over);
-    EXPECT_EQ(contents(alice), (std::map<std::string, std::string>{{"a", std::string(1000, 'x')}, {"first", "x"}}));
+    EXPECT_EQ(contents(alice),
+              (std::map<std::string, std::string>{{"a", std::string(1000, 'x')}, {"first", "x"}}));
 }
 
 TEST_F(Vaults, TellWhatWasDamaged) {
@@ -197,7 +212,8 @@ TEST_F(Vaults, TellWhatWasDamaged) {
     const std::string large(600000, 'x');
     ASSERT_EQ(store("large", large).status, 200);
     const auto [name, id] = listed(alice)[0];
-    const std::string path = folder + "/" + id + ".tv", blob = read_file(path), names = read_file(index);
+    const std::string path = folder + "/" + id + ".tv", blob = read_file(path),
+                      names = read_file(index);
 
     std::string bent = blob;
     bent.back() ^= 1;
@@ -221,13 +237,19 @@ TEST_F(Vaults, TellWhatWasDamaged) {
 
 TEST_F(Vaults, ChangeTheirPassphrase) {
     create(FIRST, FIRST);
-    const std::map<std::string, std::string> files{{"a", "one"}, {"b", std::string(600000, 'b')}, {"c", ""}};
+    const std::map<std::string, std::string> files{
+        {"a", "one"}, {"b", std::string(600000, 'b')}, {"c", ""}};
     for (const auto& [name, text] : files) store(name, text);
     replace_file(folder + "/notes", "no blob");
-    replace_file(folder + "/" + std::string(32, 'f') + ".tv", "ZVLT2 cut short");  // no index names it
+    replace_file(folder + "/" + std::string(32, 'f') + ".tv",
+                 "ZVLT2 cut short");  // no index names it
     replace_file(folder + "/" + std::string(32, 'e') + ".tv.rk", "of a change that was killed");
     Client elsewhere = panel.signed_in("alice");
-    EXPECT_EQ(elsewhere.post("/vault/change-pass", {{"current", FIRST}, {"pass", SECOND}, {"pass2", SECOND}}).status, 403);
+    EXPECT_EQ(
+        elsewhere
+            .post("/vault/change-pass", {{"current", FIRST}, {"pass", SECOND}, {"pass2", SECOND}})
+            .status,
+        403);
     unlock(elsewhere, FIRST);
 
     EXPECT_EQ(change(SECOND, "short"), "Wrong passphrase.");
@@ -238,7 +260,8 @@ TEST_F(Vaults, ChangeTheirPassphrase) {
     EXPECT_TRUE(on_disk(".rk").empty());
     EXPECT_EQ(read_file(folder + "/notes"), "no blob");
     EXPECT_FALSE(pending());
-    EXPECT_TRUE(panel.log().find("vault re-keyed: 4 file(s), 3 entr(ies) in the index") != std::string::npos);
+    EXPECT_TRUE(panel.log().find("vault re-keyed: 4 file(s), 3 entr(ies) in the index") !=
+                std::string::npos);
     EXPECT_EQ(elsewhere.upload("/vault/upload?xhr=1", {{"d", "x"}}).status, 403);
     EXPECT_EQ(unlock(elsewhere, FIRST), "Wrong passphrase.");
     EXPECT_EQ(unlock(elsewhere, SECOND), "");
@@ -248,7 +271,8 @@ TEST_F(Vaults, ChangeTheirPassphrase) {
     const std::string path = blob_of("a"), blob = read_file(path);
     replace_file(path, read_file(blob_of("b")).substr(0, 1000));
     EXPECT_EQ(change(SECOND, FIRST), FAILED);
-    EXPECT_TRUE(panel.log().find("vault re-key aborted, nothing changed: truncated chunk") != std::string::npos);
+    EXPECT_TRUE(panel.log().find("vault re-key aborted, nothing changed: truncated chunk") !=
+                std::string::npos);
     EXPECT_TRUE(on_disk(".rk").empty());
     replace_file(path, blob);
     EXPECT_EQ(contents(alice), files);
@@ -265,7 +289,8 @@ TEST_F(Vaults, LoseNothingOnAFullDisk) {
         files[name] = std::string(40000, char('0' + i));
         ASSERT_EQ(store(name, files[name]).status, 200);
     }
-    EXPECT_EQ(store("too large", std::string(2 << 20, 'x')).body, R"({"ok": false, "msg": "write failed"})");
+    EXPECT_EQ(store("too large", std::string(2 << 20, 'x')).body,
+              R"({"ok": false, "msg": "write failed"})");
     EXPECT_EQ(change(FIRST, SECOND), FAILED);
     EXPECT_EQ(contents(alice), files);
     EXPECT_EQ(list_folder(folder).size(), 51u);
@@ -294,14 +319,16 @@ TEST_F(Vaults, SurviveAKilledPassphraseChange) {
         std::thread changing([&, client = alice]() mutable {
             const double start = steady_now();
             try {
-                client.post("/vault/change-pass", {{"current", current}, {"pass", next}, {"pass2", next}});
+                client.post("/vault/change-pass",
+                            {{"current", current}, {"pass", next}, {"pass2", next}});
                 lasts = steady_now() - start;
             } catch (const std::runtime_error&) {
                 // Killed on the way.
             }
             over = true;
         });
-        // Every second time it goes by the clock, else by the copies that are there, growing or shrinking.
+        // Every second time it goes by the clock, else by the copies that are there, growing or
+        // shrinking.
         if (round % 2 == 0) {
             usleep(useconds_t(random() % 1000 * (lasts ? lasts : 0.5) * 1000));
         } else {
@@ -325,7 +352,8 @@ TEST_F(Vaults, SurviveAKilledPassphraseChange) {
         ASSERT_FALSE(pending());
         ASSERT_EQ(list_folder(folder).size(), 51u);
         current = "after round " + std::to_string(round);
-        ASSERT_EQ(change(passphrases[0], current), "Passphrase changed and the vault re-encrypted.");
+        ASSERT_EQ(change(passphrases[0], current),
+                  "Passphrase changed and the vault re-encrypted.");
         ASSERT_EQ(contents(alice), files);
     }
     EXPECT_GT(left_pending, 0) << "no kill met the moment that matters most";
@@ -337,7 +365,8 @@ TEST_F(Vaults, KeepWhatArrivesWhileTheyChange) {
     for (int i = 0; i < 4; i++)
         people.emplace_back([&, client = alice]() mutable {
             const Values form{{"pass", FIRST}, {"pass2", FIRST}};
-            created += client.said(client.post("/vault/create", form)) == "Vault created and unlocked.";
+            created +=
+                client.said(client.post("/vault/create", form)) == "Vault created and unlocked.";
         });
     for (auto& person : people) person.join();
     EXPECT_EQ(created, 1);
