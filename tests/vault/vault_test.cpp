@@ -12,8 +12,10 @@
 
 #include "platform/clock.h"
 #include "platform/files.h"
+#include "platform/process.h"
 #include "platform/text.h"
 #include "support/panel.h"
+#include "support/servers.h"
 
 namespace zarn::vault {
 namespace {
@@ -205,6 +207,39 @@ TEST_F(Vaults, KeepToTheQuota) {
               over);
     EXPECT_EQ(contents(alice),
               (std::map<std::string, std::string>{{"a", std::string(1000, 'x')}, {"first", "x"}}));
+}
+
+TEST_F(Vaults, FetchFilesFromTheWeb) {
+    constexpr const char* PUBLIC = "93.184.216.34";
+    ASSERT_TRUE(run({"ip", "addr", "replace", format("%s/32", PUBLIC), "dev", "lo"}).ok());
+    testing::TestServer server(
+        [](testing::Connection& client) {
+            const std::string path = split_words(client.line()).at(1);
+            while (!client.line().empty()) continue;
+            client.write("HTTP/1.1 " + std::string(path == "/missing" ? "404 Gone" : "200 OK") +
+                         "\r\n\r\nthe text");
+        },
+        PUBLIC);
+    const std::string base = format("http://%s:%d", PUBLIC, server.port());
+    const auto fetch = [&](const std::string& url) {
+        return alice.post("/vault/upload_url", {{"url", url}}).body;
+    };
+    EXPECT_EQ(fetch(base), R"({"ok": false, "error": "Vault is locked."})");
+    create(FIRST, FIRST);
+    EXPECT_EQ(fetch(" " + base + "/a/report%20final.exe?x=1 "), R"({"ok": true})");
+    EXPECT_EQ(contents(alice),
+              (std::map<std::string, std::string>{{"report_final.exe", "the text"}}));
+    const struct {
+        std::string url, error;
+    } cases[] = {
+        {"ftp://" + std::string(PUBLIC), "Only http/https links are supported."},
+        {"http://[", "Only http/https links are supported."},
+        {panel.url + "/healthz", "That address is not allowed."},
+        {base + "/missing", "Could not fetch: HTTP Error 404: Gone"},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(fetch(c.url), R"({"ok": false, "error": ")" + c.error + "\"}") << c.url;
+    EXPECT_EQ(on_disk(".tv").size(), 1u);
 }
 
 TEST_F(Vaults, TellWhatWasDamaged) {
