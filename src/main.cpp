@@ -2,6 +2,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <clocale>
 #include <csignal>
 #include <cstdio>
 
@@ -14,6 +15,7 @@
 #include "platform/log.h"
 #include "platform/server.h"
 #include "routes.h"
+#include "vault/keys.h"
 #include "web/globals.h"
 
 namespace zarn {
@@ -30,6 +32,7 @@ struct BootStep {
 const std::vector<BootStep>& boot_steps() {
     static const std::vector<BootStep> steps = {
         {"quota sweeper", accounts::start_quota_sweeper},
+        {"vault key sweeper", vault::start_key_sweeper},
     };
     return steps;
 }
@@ -70,6 +73,7 @@ void log_request(const Request& request, int status) {
 
 int main() {
     using namespace zarn;
+    std::setlocale(LC_CTYPE, "C.UTF-8");  // names of servers in any script
     umask(022);
     std::signal(SIGPIPE, SIG_IGN);
     use_host_time_zone();

@@ -62,7 +62,8 @@ class MultipartReader {
         headers = {};
         for (std::string text = line(); !text.empty(); text = line()) {
             size_t colon = text.find(':');
-            if (colon == text.npos || headers.fields().size() == 100) fail(400);
+            bool broken = text.find_first_of(std::string_view("\r\n\0", 3)) != text.npos;
+            if (colon == text.npos || broken || headers.fields().size() == 100) fail(400);
             headers.add(text.substr(0, colon), trim(text.substr(colon + 1)));
         }
         return true;
@@ -190,7 +191,7 @@ json Request::body_json(size_t most) {
     }
 }
 
-void Request::receive(const std::function<std::unique_ptr<PartSink>(const FilePart&)>& open) {
+void Request::receive(const PartOpener& open) {
     if (!body_taken_ && content_type() == "multipart/form-data")
         read_multipart(open);
     else
@@ -209,8 +210,7 @@ void Request::read_form() {
     form_read_ = true;
 }
 
-void Request::read_multipart(
-    const std::function<std::unique_ptr<PartSink>(const FilePart&)>& open) {
+void Request::read_multipart(const PartOpener& open) {
     auto boundary = parameter(headers.get("content-type"), "boundary");
     if (!boundary || boundary->empty() || boundary->size() > 200) fail(400);
     body_taken_ = true;
@@ -234,18 +234,18 @@ void Request::read_multipart(
             continue;
         }
         FilePart part{field, *filename, header.get("content-type"), {}};
-        std::unique_ptr<PartSink> sink;
+        PartWriter write;
         if (open)
-            sink = open(part);
+            write = open(part);
         else
             part.spool = new_spool(spool_folder());
         for (auto piece = reader.read(); !piece.empty(); piece = reader.read()) {
-            if (sink)
-                sink->write(piece);
+            if (write)
+                write(piece);
             else if (!open)
                 part.spool.write(piece);
         }
-        if (sink) sink->finish();
+        if (write) write({});
         // Only now: half a file must never look like a whole one.
         files_.push_back(std::move(part));
     }

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { panelTest, user } from "./panel.mjs";
+import { drop, panelTest, user } from "./panel.mjs";
 
 const settings = { web_users: { alice: user("alice") } };
 const HATED = ["with space.txt", `"quoted" 'single'.txt`, "<img src=x onerror=alert(1)>.txt", "Ștefan & Ioana.txt",
@@ -12,18 +12,6 @@ function fill(folder, files) {
   for (const [name, text] of Object.entries(files)) {
     mkdirSync(join(folder, name, ".."), { recursive: true });
     writeFileSync(join(folder, name), text);
-  }
-}
-
-// Files and folders of the disk, dropped in the middle of an element.
-async function drop(page, selector, paths) {
-  await page.locator(selector).scrollIntoViewIfNeeded();
-  const box = await page.locator(selector).boundingBox();
-  const devtools = await page.context().newCDPSession(page);
-  for (const type of ["dragEnter", "dragOver", "drop"]) {
-    await devtools.send("Input.dispatchDragEvent", {
-      type, x: box.x + box.width / 2, y: box.y + box.height / 2, data: { items: [], files: paths, dragOperationsMask: 1 },
-    });
   }
 }
 
@@ -158,4 +146,21 @@ panelTest("pasted pictures get names of their own, and dropped addresses are fet
   await page.locator(".up.bad", { hasText: "refused" }).nth(2).waitFor();
   assert.deepEqual(sent.sort(), ["HTTP://b.example/", "https://a.example/x.png?size=1", "https://c.example/z.jpg"]);
   panel.complaints.length = 0;  // the browser names the refused requests
+});
+
+panelTest("an upload that stalls is given up, and the next one goes on", settings, async (panel) => {
+  mkdirSync(join(panel.storage, "alice"));
+  const page = await panel.open("/browse/", { user: "alice" });
+  await page.clock.install();
+  await page.reload();
+  await page.route("**/upload?*", () => {}, { times: 1 });  // never sent, never answered
+  await page.setInputFiles("#filepick", ["a.txt", "b.txt"].map((name) => ({ name, mimeType: "text/plain", buffer: Buffer.from(name) })));
+  await page.clock.runFor(59000);
+  assert.deepEqual(await page.locator(".dzpct").allTextContents(), ["0%", "0%"]);
+  await page.clock.runFor(7000);
+  await page.locator(".up.done", { hasText: "b.txt" }).waitFor();
+  assert.match(await page.locator(".up.bad", { hasText: "a.txt" }).innerText(), /stalled[^]*⏱/);
+  await page.clock.runFor(1000);  // time enough to reload, which would hide what went wrong
+  assert.equal(await page.locator(".up").count(), 2);
+  assert.deepEqual(readdirSync(join(panel.storage, "alice")), ["b.txt"]);
 });
