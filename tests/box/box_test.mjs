@@ -39,6 +39,8 @@ test("the appliance, from its package to a restored backup", async (t) => {
   const said = install();
   const password = said.match(/password +(\S+)/)[1];
   assert.match(said, /https:\/\/10\.77\.0\.2:8443/);
+  for (const typed of [`http://${address}/`, `https://${address}/`])
+    assert.equal(run("curl", "-skL", "-o", "/dev/null", "-w", "%{url_effective}", typed), `${url}/login?next=/`);
 
   const admin = await open();
   await signIn(admin, "admin", password);
@@ -96,7 +98,10 @@ test("the appliance, from its package to a restored backup", async (t) => {
     });
     assert.ok(readFileSync(await download.path()).equals(readFileSync(join(work, "backup/big"))));
     assert.equal((await tenants.rival.goto("/browse/acme-nas/backup")).status(), 404);
-    assert.doesNotMatch(ftp(accounts.rival, "ls ..; ls /; ls /storage").stdout, /backup|acme/);
+    const seen = ftp(accounts.rival, `put ${work}/backup/big -o own; cd ..; ls -a; ls /`);
+    assert.equal(seen.status, 0, seen.stderr);
+    assert.match(seen.stdout, / own\n/);
+    assert.doesNotMatch(seen.stdout, /backup|acme/);
   });
   await t.test("accounts of the host itself are no FTP accounts", () => {
     inside("sh", "-c", "useradd -m someone && echo someone:secret-word | chpasswd");
@@ -115,20 +120,24 @@ test("the appliance, from its package to a restored backup", async (t) => {
     assert.ok(sent < 64 << 20, `${sent} bytes were sent`);
   });
   await t.test("a killed panel comes back, an upgrade keeps everything", async () => {
+    const healthy = () => run("curl", "-sSkf", "--retry", "9", "--retry-all-errors", "--retry-delay", "1", `${url}/healthz`);
     inside("pkill", "-9", "-x", "zarnstorage");
+    healthy();
     inside("systemctl", "start", "zarn-watchdog");  // looks once
     inside("sh", "-c", "echo '# mine' >>/etc/vsftpd.conf");
     assert.doesNotMatch(install(), /password/);
     inside("grep", "-q", "^# mine", "/etc/vsftpd.conf");
     inside("grep", "-q", "^force_local_logins_ssl=NO", "/etc/vsftpd.conf");
-    run("curl", "-sSkf", "--retry", "9", "--retry-all-errors", "--retry-delay", "1", `${url}/healthz`);
+    healthy();
     await tenants.acme.goto("/browse/acme-nas/backup");
     await tenants.acme.waitForSelector("text=big");
   });
-  await t.test("removing the package leaves the data", () => {
-    inside("apt-get", "purge", "-y", "zarnstorage");
+  await t.test("removing everything leaves the data, for another installation", () => {
+    inside("apt-get", "purge", "-y", "zarnstorage", "vsftpd");
     inside("test", "-e", "/storage/acme/acme-nas/backup/big");
-    inside("test", "-e", "/etc/quenlo/app.db");
+    assert.doesNotMatch(install(), /password/);
+    assert.match(ftp(accounts.acme, "ls").stdout, / backup\n/);
+    assert.notEqual(ftp("someone,secret-word", "ls").status, 0);
   });
 });
 test.after(() => browser.close());
