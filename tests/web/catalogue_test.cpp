@@ -4,8 +4,10 @@
 
 #include <set>
 
+#include "core/constants.h"
 #include "core/embedded.h"
 #include "platform/json.h"
+#include "platform/text.h"
 
 using namespace zarn;
 
@@ -41,6 +43,14 @@ TEST(Catalogue, FallsBackToEnglishThenToTheKey) {
     EXPECT_EQ(web::text_in("err_418_t", "ro"), "err_418_t");
     EXPECT_TRUE(web::has_text("err_404_t"));
     EXPECT_FALSE(web::has_text("err_418_t"));
+}
+
+TEST(Catalogue, NamesTheServerThatUpdatesComeFrom) {
+    const std::string host = split(UPDATE_MANIFEST_DEFAULT, "/")[2];
+    for (auto language : {"en", "ro"}) {
+        const std::string text = web::text_in("upd_check_desc", language);
+        EXPECT_NE(text.find(" " + host + " "), text.npos) << text;
+    }
 }
 
 }  // namespace
