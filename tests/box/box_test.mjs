@@ -1,7 +1,7 @@
 // A plain Debian becomes the appliance by its package alone, and serves real clients over its network.
 import assert from "node:assert/strict";
 import { execFileSync, spawnSync } from "node:child_process";
-import { mkdirSync, mkdtempSync, readFileSync, truncateSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -36,6 +36,7 @@ const ftp = (account, commands, tls = true) =>
   spawnSync("lftp", ["-u", account, "-e", `set ssl:verify-certificate no; set ftp:ssl-allow ${tls}; set net:max-retries 1; set net:timeout 10; ${commands}; exit`, `ftp://${address}`], { encoding: "utf8" });
 
 test("the appliance, from its package to a restored backup", async (t) => {
+  inside("ln", "-sf", "/usr/share/zoneinfo/Europe/Bucharest", "/etc/localtime");
   const said = install();
   const password = said.match(/password +(\S+)/)[1];
   assert.match(said, /https:\/\/10\.77\.0\.2:8443/);
@@ -72,6 +73,7 @@ test("the appliance, from its package to a restored backup", async (t) => {
 
   mkdirSync(join(work, "backup/deep"), { recursive: true });
   writeFileSync(join(work, "backup/deep/poză.txt"), "a picture");
+  writeFileSync(join(work, "backup/deep/.hidden"), "settings");
   writeFileSync(join(work, "backup/big"), Buffer.alloc(20 << 20, "zarn"));
   await t.test("a backup over FTPS comes back as it was", () => {
     const stored = ftp(accounts.acme, `mirror -R ${work}/backup backup`);
@@ -79,6 +81,8 @@ test("the appliance, from its package to a restored backup", async (t) => {
     const fetched = ftp(accounts.acme, `mirror backup ${work}/restored`);
     assert.equal(fetched.status, 0, fetched.stderr);
     run("diff", "-r", join(work, "backup"), join(work, "restored"));
+    const age = Date.now() - statSync(join(work, "restored/big")).mtimeMs;
+    assert.ok(Math.abs(age) < 600e3, `a new file seems to be ${age} ms old`);
   });
   await t.test("plain FTP is refused until an administrator allows it", async () => {
     assert.notEqual(ftp(accounts.acme, "ls", false).status, 0);
