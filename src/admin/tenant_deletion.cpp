@@ -31,7 +31,8 @@ void delete_accounts(const std::string& name, TenantDeletion& result) {
 }
 
 void delete_folder(const std::string& path, const char* what, TenantDeletion& result) {
-    if (!remove_tree(path)) result.left.push_back(std::string(what) + " (some files could not be removed)");
+    if (!remove_tree(path))
+        result.left.push_back(std::string(what) + " (some files could not be removed)");
 }
 
 void delete_password_manager(const std::string& owner) {
@@ -48,8 +49,10 @@ void delete_password_manager(const std::string& owner) {
 void retire_vault(json_object& settings, const std::string& name) {
     json_array names;
     if (const auto old = member(settings, "vaults_retired").if_array()) names = *old;
-    if (std::find(names.begin(), names.end(), json(name)) == names.end()) names.push_back(json(name));
-    std::sort(names.begin(), names.end(), [](const json& a, const json& b) { return text_of(a) < text_of(b); });
+    if (std::find(names.begin(), names.end(), json(name)) == names.end())
+        names.push_back(json(name));
+    std::sort(names.begin(), names.end(),
+              [](const json& a, const json& b) { return text_of(a) < text_of(b); });
     settings["vaults_retired"] = std::move(names);
 }
 
