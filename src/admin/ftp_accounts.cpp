@@ -3,6 +3,8 @@
 #include <pwd.h>
 #include <unistd.h>
 
+#include <mutex>
+
 #include "accounts/ftp_service.h"
 #include "accounts/groups.h"
 #include "accounts/quota.h"
@@ -42,6 +44,13 @@ bool system_user_exists(const std::string& name) {
     passwd entry{}, *found = nullptr;
     getpwnam_r(name.c_str(), &entry, buffer.data(), buffer.size(), &found);
     return found != nullptr;
+}
+
+// Accounts are made, moved and deleted one after the other: a form sent twice would otherwise take
+// back the folder and the account that its twin has just made.
+std::mutex& accounts_lock() {
+    static std::mutex& lock = *new std::mutex;
+    return lock;
 }
 
 // --- Homes ---
@@ -175,6 +184,7 @@ void check_new_account(const std::string& name, const std::string& password) {
 std::string create_account(const std::string& name, const std::string& password) {
     check_new_account(name, password);
     const std::string folder = chosen_folder("__new__", name), path = checked_home(folder);
+    const std::lock_guard lock(accounts_lock());
     if (system_user_exists(name)) throw ValueError("System user '" + name + "' already exists.");
 
     const Home home = prepare_home(path, name);
@@ -212,6 +222,7 @@ void follow_suspension(const std::string& account, const std::string& from, cons
 }
 
 void change_home(const accounts::FtpAccount& account, const std::string& path) {
+    const std::lock_guard lock(accounts_lock());
     const Home home = prepare_home(path, account.name);
     const RunResult result = run({"usermod", "-d", path, account.name});
     if (!result.ok()) {
@@ -287,6 +298,14 @@ std::string after_folder(const accounts::FtpAccount& account, bool purge) {
 
 }  // namespace
 
+std::string delete_account(const std::string& name) {
+    const std::lock_guard lock(accounts_lock());
+    const RunResult result = run({"userdel", name});
+    if (!result.ok() && system_user_exists(name)) return complaint(result);
+    accounts::userlist_remove(name);
+    return "";
+}
+
 Response add_user() {
     if (!web::is_admin() && Owners().tenant_ftp_accounts(session().text("user")).size() >=
                                 size_t(FTP_ACCOUNTS_PER_TENANT))
@@ -334,11 +353,8 @@ Response del_user() {
     // A name that is only left in the list belongs to nobody's area.
     if (!account || !(account->has_unix_user ? owners.account_in_jail(name) : web::is_admin()))
         fail(403);
-    const RunResult result = run({"userdel", name});
-    // Somebody may be logged in: then nothing has happened, and nothing must be said to have.
-    if (!result.ok() && system_user_exists(name))
-        return back_home("Account '" + name + "' could not be deleted: " + complaint(result));
-    accounts::userlist_remove(name);
+    if (const std::string problem = delete_account(name); !problem.empty())
+        return back_home("Account '" + name + "' could not be deleted: " + problem);
     const bool purge = request().form().get("purge") == "1";
     return back_home("Account '" + name + "' deleted." + after_folder(*account, purge), "ok");
 }

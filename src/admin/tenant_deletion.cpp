@@ -4,13 +4,13 @@
 
 #include "accounts/owners.h"
 #include "accounts/users.h"
+#include "admin/ftp_accounts.h"
 #include "core/constants.h"
 #include "core/db.h"
 #include "core/settings.h"
 #include "files/upload_links.h"
 #include "platform/files.h"
 #include "platform/log.h"
-#include "platform/process.h"
 #include "platform/text.h"
 #include "scheduler/jobs.h"
 #include "vault/names.h"
@@ -18,16 +18,22 @@
 namespace zarn::admin {
 namespace {
 
+// Ends at the first account that is in use: its backup must not lose the folder it writes to.
 void delete_accounts(const std::string& name, TenantDeletion& result) {
     for (const std::string& account : accounts::Owners().tenant_ftp_accounts(name)) {
-        const RunResult deleted = run({"userdel", account});
-        if (deleted.ok()) {
-            accounts::userlist_remove(account);
-            result.accounts++;
-        } else {
-            result.left.push_back("FTP account " + account + " (" + trim(deleted.err) + ")");
-        }
+        result.in_use = delete_account(account);
+        if (!result.in_use.empty()) return;
+        result.accounts++;
     }
+}
+
+// Deleting much data takes a while, in which nothing new may come.
+void end_sign_in(const std::string& name) {
+    accounts::drop_reset_tokens(name);
+    accounts::change_user(name, [](json_object& record) {
+        record["hash"] = "";
+        record["sess_epoch"] = int_of(member(record, "sess_epoch")) + 1;
+    });
 }
 
 void delete_folder(const std::string& path, const char* what, TenantDeletion& result) {
@@ -60,17 +66,18 @@ void retire_vault(json_object& settings, const std::string& name) {
 
 TenantDeletion delete_tenant(const std::string& name, bool purge) {
     TenantDeletion result;
+    if (purge) delete_accounts(name, result);
+    if (!result.in_use.empty()) return result;
+    end_sign_in(name);
+    files::delete_all_upload_links(name);
+    result.jobs = scheduler::delete_jobs_of(name);
+    if (result.jobs) log_info("tenant %r deleted: removed %d scheduler job(s)", name, result.jobs);
+    delete_password_manager(name);
     const std::string vault = vault::vault_dir_for(name);
     if (purge) {
-        delete_accounts(name, result);
         delete_folder(join_path(STORAGE_ROOT, name), "its folder", result);
         delete_folder(vault, "its vault", result);
     }
-    result.jobs = scheduler::delete_jobs_of(name);
-    delete_password_manager(name);
-    files::delete_all_upload_links(name);
-    if (result.jobs) log_info("tenant %r deleted: removed %d scheduler job(s)", name, result.jobs);
-    accounts::drop_reset_tokens(name);
     CONFIG.update([&](json_object& settings) {
         if (exists(vault)) retire_vault(settings, name);
         if (auto users = settings.if_contains("web_users"); users && users->is_object())

@@ -7,12 +7,11 @@
 namespace zarn::admin {
 
 struct TenantDeletion {
+    std::string in_use;  // why nothing was deleted: an FTP account is at work
     int accounts = 0, jobs = 0;
     std::vector<std::string> left;  // what could not be deleted, with the reason, in short English
 };
 
-// The sign-in, jobs, upload links and password-manager accounts always go; with `purge` also the
-// FTP accounts, the home and the vault. Stopped half-way it can be repeated.
 TenantDeletion delete_tenant(const std::string& name, bool purge);
 
 }  // namespace zarn::admin

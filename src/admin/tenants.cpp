@@ -212,6 +212,9 @@ Response tenant_delete() {
     if (!is_tenant(name)) return to_list("Unknown tenant.");
     const bool purge = request().form().get("purge") == "1";
     const TenantDeletion result = delete_tenant(name, purge);
+    if (!result.in_use.empty())
+        return to_list("Tenant '" + name +
+                       "' was not deleted, its data is still there: " + result.in_use);
     const std::string jobs =
         result.jobs ? format(" %d scheduled job(s) removed.", result.jobs) : "";
     if (!purge)

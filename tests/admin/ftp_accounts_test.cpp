@@ -1,3 +1,5 @@
+#include <thread>
+
 #include "admin/fixture.h"
 
 namespace zarn::admin {
@@ -51,6 +53,18 @@ TEST_F(Admin, AnAccountWhosePasswordIsRefusedIsTakenBack) {
     EXPECT_EQ(accounts::read_userlist().size(), 0u);
     EXPECT_EQ(owner(at("alice/old")), "root:root 755");
     EXPECT_FALSE(exists(at("alice/new")));
+}
+
+TEST_F(Admin, AFormSentTwiceMakesOneAccount) {
+    for (int i = 0; i < 5; i++) {
+        const std::string name = format("laptop%d", i);
+        Client other = alice;
+        std::thread twin([&] { add(other, name); });
+        add(alice, name);
+        twin.join();
+        EXPECT_EQ(owner(at("alice/" + name)), name + ":tg-alice 750");
+    }
+    EXPECT_EQ(accounts::read_userlist().size(), 5u);
 }
 
 TEST_F(Admin, AccountsOfASuspendedTenantStayLocked) {

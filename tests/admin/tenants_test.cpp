@@ -107,6 +107,27 @@ TEST_F(Tenants, LeaveTheirDataUnlessToldOtherwise) {
     run({"umount", at("stone")});
 }
 
+TEST_F(Tenants, StayWhileABackupIsRunning) {
+    add("acme");
+    panel.signed_in("acme").post(
+        "/users/add",
+        {{"username", "laptop"}, {"password", "a good password"}, {"folder_select", "__new__"}});
+    replace_file(at("acme/laptop/backup"), "x");
+    const std::string session = trim(run({"setpriv", "--reuid=laptop", "--clear-groups", "sh", "-c",
+                                          "sleep 60 >/dev/null 2>&1 & echo $!"})
+                                         .out);
+    EXPECT_NE(erase("acme", "1")
+                  .find("was not deleted, its data is still there: userdel: user "
+                        "laptop is currently used by process"),
+              std::string::npos);
+    EXPECT_TRUE(exists(at("acme/laptop/backup")));
+    EXPECT_EQ(panel.signed_in("acme").get("/").status, 200);
+
+    run({"sh", "-c", "kill " + session + "; while kill -0 " + session + "; do sleep 0.01; done"});
+    EXPECT_EQ(erase("acme", "1"),
+              "Tenant 'acme' deleted with all data (1 FTP account(s) and its folder removed).");
+}
+
 TEST_F(Tenants, GetANewPasswordOnlyWhenItReachesThem) {
     add("acme");
     const json before = record("acme").at("hash");
