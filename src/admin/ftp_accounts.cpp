@@ -87,6 +87,7 @@ struct Home {
     bool is_new;  // made for this account
     std::string group = {};
     bool belongs_to_another = false;  // it keeps its owner and group
+    mode_t mode = 0750;
 };
 
 // Makes the folder if need be and picks the group: that of the account which already owns the
@@ -103,11 +104,14 @@ Home prepare_home(const std::string& path, const std::string& account) {
     if (!incumbent.empty() && incumbent != account) {
         home.group = accounts::acct_group(incumbent);
         home.belongs_to_another = !home.is_new;
-        return home;
+    } else {
+        std::string tenant = owners.owning_tenant_of(path);
+        if (tenant.empty() && !web::is_admin()) tenant = session().text("user");
+        home.group = accounts::ensure_tenant_group(tenant.empty() ? account : tenant);
     }
-    std::string tenant = owners.owning_tenant_of(path);
-    if (tenant.empty() && !web::is_admin()) tenant = session().text("user");
-    home.group = accounts::ensure_tenant_group(tenant.empty() ? account : tenant);
+    // Who lives further down with another group must still get through.
+    for (const std::string& inner : owners.accounts_under(path))
+        if (inner != account && accounts::acct_group(inner) != home.group) home.mode = 0751;
     return home;
 }
 
@@ -117,7 +121,7 @@ void move_in(const Home& home, const std::string& account) {
         const RunResult result = run({"chown", "-h", account + ":" + home.group, home.path});
         if (!result.ok()) throw std::runtime_error(complaint(result));
     }
-    if (::chmod(c_path(home.path), 0750) != 0) throw_errno(home.path);
+    if (::chmod(c_path(home.path), home.mode) != 0) throw_errno(home.path);
 }
 
 void leave(const Home& home) {

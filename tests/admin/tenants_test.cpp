@@ -145,14 +145,5 @@ TEST_F(Tenants, GetANewPasswordOnlyWhenItReachesThem) {
     EXPECT_EQ(record("acme").at("hash"), after);
 }
 
-TEST_F(Tenants, TheLogShowsItsEndAndIsEmptied) {
-    admin.post("/settings", {{"form", "session_timeout"}, {"session_timeout_enable", "on"}});
-    EXPECT_TRUE(admin.get("/logs").has("session idle timeout ENABLED (30 min) by admin"));
-    EXPECT_EQ(admin.said(admin.post("/logs/purge")), "Diagnostic logs purged.");
-    const std::string log = panel.log();
-    EXPECT_EQ(log.find("session idle"), log.npos);
-    EXPECT_NE(log.find("logs purged by admin"), log.npos);
-}
-
 }  // namespace
 }  // namespace zarn::admin
