@@ -48,16 +48,26 @@ panelTest("the home page of a box with three tenants",
   await admin.waitForSelector(".flash.ok");
   assert.equal(await admin.locator(".delfolder").count(), 0);
 
+  const over = await panel.open("/", { user: "cedar" });
+  await over.click("#sb >> text=RO");
+  await over.waitForSelector(".alert >> text=Accesul tău FTP este suspendat");
+  await panel.picture(over, "home-suspended-ro");
+
+  await admin.goto("/tenants");
+  assert.ok(await admin.isVisible("tr:has-text('cedar') >> text=Suspended"));
+  await panel.picture(admin, "tenants-three");
+  await admin.click("#sb >> text=RO");
+  for (const [path, name] of [["/", "home"], ["/tenants", "tenants"], ["/tenants/edit/cedar", "tenant-edit"],
+                              ["/users/edit?username=acme-laptop", "edit-ftp"], ["/logs", "logs"], ["/settings", "settings"]]) {
+    await admin.goto(path);
+    await panel.picture(admin, `${name}-ro`);
+  }
+
   const tenant = await panel.open("/", { user: "acme", ...fromOutside });
   assert.match(await tenant.textContent(".sov"), /3\.4 GB.*10\.0 GB.*34\.2%/s);
   assert.equal(await tenant.locator("#ftptbl tbody tr").count(), 2);
   assert.ok(await tenant.isVisible("text=203.0.113.7"));
   await panel.picture(tenant, "home-tenant");
-
-  const over = await panel.open("/", { user: "cedar" });
-  await over.click("#sb >> text=RO");
-  await over.waitForSelector(".alert >> text=Accesul tău FTP este suspendat");
-  await panel.picture(over, "home-suspended-ro");
 });
 
 const many = Array.from({ length: 200 }, (_, i) => `tenant${i}`);
