@@ -29,7 +29,6 @@ void delete_accounts(const std::string& name, TenantDeletion& result) {
 
 // Deleting much data takes a while, in which nothing new may come.
 void end_sign_in(const std::string& name) {
-    accounts::drop_reset_tokens(name);
     accounts::change_user(name, [](json_object& record) {
         record["hash"] = "";
         record["sess_epoch"] = int_of(member(record, "sess_epoch")) + 1;
@@ -84,6 +83,7 @@ TenantDeletion delete_tenant(const std::string& name, bool purge) {
             remove_member(users->get_object(), name);
     });
     save_config();
+    accounts::drop_reset_tokens(name);  // last, when nobody can ask for another
     return result;
 }
 
