@@ -14,6 +14,7 @@
 #include "platform/text.h"
 #include "scheduler/jobs.h"
 #include "vault/keys.h"
+#include "vault/keys.h"
 #include "vault/names.h"
 
 namespace zarn::admin {
@@ -34,6 +35,7 @@ void end_sign_in(const std::string& name) {
         record["hash"] = "";
         record["sess_epoch"] = int_of(member(record, "sess_epoch")) + 1;
     });
+    vault::drop_keys_of(name);
 }
 
 void delete_folder(const std::string& path, const char* what, TenantDeletion& result) {
