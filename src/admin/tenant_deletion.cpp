@@ -14,7 +14,6 @@
 #include "platform/text.h"
 #include "scheduler/jobs.h"
 #include "vault/keys.h"
-#include "vault/keys.h"
 #include "vault/names.h"
 
 namespace zarn::admin {
