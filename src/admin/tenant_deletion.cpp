@@ -75,7 +75,6 @@ TenantDeletion delete_tenant(const std::string& name, bool purge) {
     if (result.jobs) log_info("tenant %r deleted: removed %d scheduler job(s)", name, result.jobs);
     delete_password_manager(name);
     const std::string vault = vault::vault_dir_for(name);
-    vault::drop_keys_of(name);  // an upload on its way must not write it again
     if (purge) {
         delete_folder(join_path(STORAGE_ROOT, name), "its folder", result);
         delete_folder(vault, "its vault", result);
