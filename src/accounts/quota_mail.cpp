@@ -1,7 +1,8 @@
 #include "accounts/quota_mail.h"
 
+#include <cmath>
+
 #include "accounts/mail.h"
-#include "accounts/quota.h"
 #include "accounts/users.h"
 #include "platform/clock.h"
 #include "platform/log.h"
@@ -21,7 +22,8 @@ bool take_turn(const std::string& key) {
     return CONFIG.update([&](json_object& settings) {
         json& times = settings["quota_mail_at"];
         if (!times.is_object()) times = json_object();
-        if (now() - real_of(member(times, key)) < THROTTLE) return false;
+        // A clock that was set back leaves times in the future: those hold nothing up.
+        if (std::abs(now() - real_of(member(times, key))) < THROTTLE) return false;
         times.get_object()[key] = now();
         return true;
     });
@@ -42,7 +44,7 @@ struct Message {
 
 Message suspended_message(const std::string& tenant, const std::string& lang) {
     Message message{t_in("ftp_susp_mail_subj", lang), t_in("ftp_susp_head", lang), {t_in("ftp_susp_backups", lang)}};
-    if (const std::string line = quota_line(tenant, lang); !line.empty()) message.paragraphs.push_back(line);
+    if (const std::string line = quota_line(tenant_quota_status(tenant), lang); !line.empty()) message.paragraphs.push_back(line);
     message.paragraphs.push_back(t_in("ftp_susp_howto", lang));
     return message;
 }
@@ -66,11 +68,9 @@ void send(const std::string& tenant, const std::string& email, bool suspended, c
 
 }  // namespace
 
-std::string quota_line(const std::string& tenant, const std::string& lang) {
-    const QuotaStatus status = tenant_quota_status(tenant);
+std::string quota_line(const QuotaStatus& status, const std::string& lang) {
     if (status.cap == 0) return "";
-    return fill(t_in("ftp_susp_usage", lang.empty() ? web::user_lang(tenant) : lang),
-                {{"used", status.used_h}, {"cap", status.cap_h}});
+    return fill(t_in("ftp_susp_usage", lang), {{"used", status.used_h}, {"cap", status.cap_h}});
 }
 
 void notify_quota(const std::string& tenant, bool suspended) {

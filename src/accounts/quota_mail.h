@@ -4,12 +4,13 @@
 
 #include <string>
 
+#include "accounts/quota.h"
+
 namespace zarn::accounts {
 
 void notify_quota(const std::string& tenant, bool suspended);
 
-// "You are using 12.0 GB of your 10.0 GB limit ..."; "" without a quota. By default in the tenant's
-// own language.
-std::string quota_line(const std::string& tenant, const std::string& lang = "");
+// "You are using 12.0 GB of your 10.0 GB limit ..."; "" without a quota.
+std::string quota_line(const QuotaStatus& status, const std::string& lang);
 
 }  // namespace zarn::accounts

@@ -5,6 +5,7 @@
 #include "accounts/sizes.h"
 #include "core/show.h"
 #include "web/guards.h"
+#include "web/language.h"
 #include "web/login_log.h"
 #include "web/pages.h"
 
@@ -47,7 +48,7 @@ Response index() {
                               {"mount", accounts::storage_usage("", me)},
                               {"mylog", my_sign_ins(me)},
                               {"ftp_suspended", suspended},
-                              {"quota_line", suspended ? accounts::quota_line(me) : ""},
+                              {"quota_line", suspended ? accounts::quota_line(*quota, web::current_lang()) : ""},
                               {"vault_alert", admin ? names_of(accounts::quota_vault_alert()) : json_array()},
                               {"grace_days", accounts::quota_grace_days()}});
 }

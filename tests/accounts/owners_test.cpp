@@ -12,11 +12,13 @@
 #include "core/constants.h"
 #include "core/db.h"
 #include "core/settings.h"
+#include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/process.h"
 #include "platform/router.h"
 #include "platform/text.h"
 #include "routes.h"
+#include "support/mail_server.h"
 #include "support/panel.h"
 #include "vault/names.h"
 #include "web/paths.h"
@@ -54,6 +56,9 @@ struct Accounts : ::testing::Test {
     static void file(const std::string& path, size_t bytes) {
         make_folders(parent_path(at(path)));
         replace_file(at(path), std::string(bytes, 'x'));
+    }
+    static void alice_has(const std::string& key, const json& value) {
+        CONFIG.update([&](json_object& all) { all["web_users"].at("alice").as_object()[key] = value; });
     }
     static bool is_locked(const std::string& name) { return split(run({"passwd", "-S", name}).out, " ").at(1) == "L"; }
 
@@ -185,7 +190,7 @@ TEST_F(Accounts, QuotasReadWhatIsStored) {
     for (const auto& [quota, bytes] : std::vector<std::pair<json, uint64_t>>{
              {10, 10 * uint64_t(GB)}, {1.5, 1610612736}, {"2", 2 * uint64_t(GB)}, {"x", 0}, {-3, 0}, {nullptr, 0},
              {1e300, uint64_t(1e9) * uint64_t(GB)}}) {
-        CONFIG.update([&](json_object& all) { all["web_users"].at("alice").as_object()["quota_gb"] = quota; });
+        alice_has("quota_gb", quota);
         EXPECT_EQ(user_quota_bytes("alice"), bytes) << dump_json(quota);
     }
     EXPECT_EQ(user_quota_bytes("root1"), 0u);
@@ -193,7 +198,7 @@ TEST_F(Accounts, QuotasReadWhatIsStored) {
 }
 
 TEST_F(Accounts, UploadsFitExactlyAndBackupsOverFtpCount) {
-    CONFIG.update([](json_object& all) { all["web_users"].at("alice").as_object()["quota_gb"] = 1000.0 / double(GB); });
+    alice_has("quota_gb", 1000.0 / double(GB));
     file("alice/a", 300);
     file("alice.vault/b", 200);
     EXPECT_FALSE(quota_would_exceed("alice", 500));
@@ -211,7 +216,7 @@ TEST_F(Accounts, ATenantOverItsQuotaIsLockedOutAndComesBack) {
     account("b2", "alice/b2");
     account("other", "alice2/o");
     for (const char* name : {"b1", "b2", "other"}) run({"chpasswd"}, {.input = std::string(name) + ":secret123\n"});
-    CONFIG.update([](json_object& all) { all["web_users"].at("alice").as_object()["quota_gb"] = 1000.0 / double(GB); });
+    alice_has("quota_gb", 1000.0 / double(GB));
     file("alice/b1/big", 1000);
     EXPECT_FALSE(apply_quota_enforcement("alice")->suspended);  // exactly full isn't over
     file("alice/b1/more", 1);
@@ -230,6 +235,72 @@ TEST_F(Accounts, ATenantOverItsQuotaIsLockedOutAndComesBack) {
     EXPECT_FALSE(tenant_quota_status("alice").suspended);
     EXPECT_FALSE(is_locked("b1") || is_locked("b2"));
     EXPECT_EQ(apply_quota_enforcement("root1"), std::nullopt);
+}
+
+TEST_F(Accounts, AnAccountThatStaysLockedKeepsItsTenantSuspended) {
+    account("b1", "alice/b1");
+    account("b2", "alice/b2");
+    alice_has("ftp_suspended", true);
+    const std::string path = ::getenv("PATH");
+    const zarn::testing::TempFolder programs;
+    replace_file(programs / "usermod", "#!/bin/sh\n[ $2 != b1 ]\n", 0755);
+    ::setenv("PATH", (programs.path + ":" + path).c_str(), 1);
+    EXPECT_TRUE(apply_quota_enforcement("alice")->suspended);
+    ::setenv("PATH", path.c_str(), 1);
+    EXPECT_FALSE(apply_quota_enforcement("alice")->suspended);
+}
+
+TEST_F(Accounts, AGracePeriodOpensFtpAndTheNoticeListsWhoIsStillOver) {
+    alice_has("quota_gb", 1000.0 / double(GB));
+    file("alice.vault/big", 1001);
+    EXPECT_TRUE(apply_quota_enforcement("alice")->suspended);
+    alice_has("quota_grace_until", now() + 100);
+    EXPECT_FALSE(apply_quota_enforcement("alice")->suspended);
+
+    CONFIG.set("quota_vault_notice", json_array{"alice2", "alice", "gone"});
+    EXPECT_EQ(quota_vault_alert(), std::vector<std::string>{"alice"});
+    EXPECT_EQ(CONFIG.get("quota_vault_notice"), json_array{"alice"});
+}
+
+TEST_F(Accounts, TenantsAreToldOnceAnHourInTheirLanguage) {
+    const zarn::testing::MailServer server;
+    CONFIG.set("smtp", server.settings());
+    alice_has("email", "alice@example.org");
+    alice_has("lang", "ro");
+    alice_has("quota_gb", 1000.0 / double(GB));
+    const auto fill_up = [] { file("alice/big", 2048); };
+    const auto make_room = [] { remove_file(at("alice/big")); };
+    for (int i = 0; i < 2; i++) {
+        fill_up();
+        sweep_quotas();
+        make_room();
+        sweep_quotas();
+    }
+    auto mails = server.wait_for(2);
+    std::sort(mails.begin(), mails.end(), [](auto& a, auto& b) { return a.header("subject") < b.header("subject"); });
+    ASSERT_EQ(mails.size(), 2u);
+    EXPECT_EQ(mails[0].to, "alice@example.org");
+    EXPECT_EQ(mails[0].header("subject"), "ZarnStorage: accesul tău FTP a fost restabilit");
+    EXPECT_EQ(mails[1].header("subject"), "ZarnStorage: accesul tău FTP este suspendat (cotă depășită)");
+    const std::string text = text_of(mails[1].parsed().at("parts").at(0).at("content"));
+    for (const char* part : {"din limita ta de 1000 B", "Sign in: https://", ":8443/login"})
+        EXPECT_NE(text.find(part), text.npos) << text;
+
+    // One that couldn't be sent doesn't hold up the next.
+    CONFIG.update([](json_object& all) {
+        all["smtp"].as_object()["port"] = 1;
+        all["quota_mail_at"] = json_object();
+    });
+    fill_up();
+    sweep_quotas();
+    const auto held_up = [] { return member(CONFIG.get("quota_mail_at"), "alice|susp").is_number(); };
+    for (const double end = steady_now() + 10; held_up() && steady_now() < end;) ::usleep(10'000);
+    CONFIG.set("smtp", server.settings());
+    make_room();
+    sweep_quotas();
+    fill_up();
+    sweep_quotas();
+    EXPECT_EQ(server.wait_for(4).size(), 4u);
 }
 
 }  // namespace
