@@ -55,9 +55,14 @@ bool is_usable_name(const std::string& name) { return !name.starts_with('-') && 
 }  // namespace
 
 std::vector<std::string> read_userlist() {
-    if (!exists(USERLIST_FILE)) return {};
+    std::string text;
+    try {
+        text = read_file(USERLIST_FILE);
+    } catch (const OsError& error) {
+        if (error.code != ENOENT) throw;  // or the next change would write an empty list
+    }
     std::vector<std::string> names;
-    for (auto& line : split(replace_all(read_file(USERLIST_FILE), "\r", "\n"), "\n")) {
+    for (auto& line : split(replace_all(text, "\r", "\n"), "\n")) {
         auto name = trim(line);
         if (name.empty()) continue;
         if (is_usable_name(name)) names.push_back(name);

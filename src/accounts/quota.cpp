@@ -53,6 +53,8 @@ UsageTable& usage_table() {
     return table;
 }
 
+bool is_tenant(const std::string& user) { return text_of(user_value(user, "role")) == "tenant"; }
+
 double number_in(const json& value) {
     if (const auto text = value.if_string()) return parse_real(*text).value_or(0);
     return real_of(value);
@@ -61,6 +63,17 @@ double number_in(const json& value) {
 double share(uint64_t used, uint64_t total) {
     const double percent = total ? double(used) / double(total) * 100 : 0;
     return parse_real(format("%.1f", std::min(100.0, percent))).value_or(0);
+}
+
+QuotaStatus status_at(const std::string& tenant, uint64_t used) {
+    QuotaStatus status;
+    status.cap = user_quota_bytes(tenant);
+    status.used = used;
+    status.over = status.cap > 0 && status.used > status.cap;
+    status.suspended = truthy(user_value(tenant, "ftp_suspended"));
+    status.used_h = human(double(status.used));
+    if (status.cap) status.cap_h = human(double(status.cap));
+    return status;
 }
 
 // For pages, which needn't know it to the second.
@@ -128,7 +141,7 @@ void run_sweeper() {
 }  // namespace
 
 uint64_t user_quota_bytes(const std::string& user) {
-    if (text_of(user_value(user, "role")) != "tenant") return 0;
+    if (!is_tenant(user)) return 0;
     const double gigabytes = number_in(user_value(user, "quota_gb"));
     constexpr double MOST = 1e9;  // far above any disk, and the product still fits
     return gigabytes > 0 ? uint64_t(std::min(gigabytes, MOST) * double(GB)) : 0;
@@ -182,16 +195,7 @@ json_object QuotaStatus::as_json() const {
     return {{"used", used}, {"cap", cap}, {"over", over}, {"suspended", suspended}, {"used_h", used_h}, {"cap_h", cap_h}};
 }
 
-QuotaStatus tenant_quota_status(const std::string& tenant) {
-    QuotaStatus status;
-    status.cap = user_quota_bytes(tenant);
-    status.used = user_storage_bytes(tenant);
-    status.over = status.cap > 0 && status.used > status.cap;
-    status.suspended = truthy(user_value(tenant, "ftp_suspended"));
-    status.used_h = human(double(status.used));
-    if (status.cap) status.cap_h = human(double(status.cap));
-    return status;
-}
+QuotaStatus tenant_quota_status(const std::string& tenant) { return status_at(tenant, user_storage_bytes(tenant)); }
 
 int quota_grace_days() {
     const json days = CONFIG.get("quota_grace_days");
@@ -239,7 +243,7 @@ bool set_ftp_locked(const std::vector<std::string>& accounts, bool locked) {
 }
 
 std::optional<QuotaStatus> apply_quota_enforcement(const std::string& tenant) {
-    if (text_of(user_value(tenant, "role")) != "tenant") return {};
+    if (!is_tenant(tenant)) return {};
     QuotaStatus status = tenant_quota_status(tenant);
     const bool in_grace = now() < number_in(user_value(tenant, "quota_grace_until"));
     with_quota_lock([&] {
@@ -255,6 +259,18 @@ std::optional<QuotaStatus> apply_quota_enforcement(const std::string& tenant) {
     });
     status.suspended = truthy(user_value(tenant, "ftp_suspended"));
     return status;
+}
+
+std::optional<QuotaStatus> quota_on_view(const std::string& tenant) {
+    constexpr double NOTICED = 1;  // seconds
+    const Usage known = [&] {
+        std::lock_guard lock(usage_table().lock);
+        return usage_table().users[tenant];
+    }();
+    if (is_tenant(tenant) && known.took > NOTICED && known.is_young())
+        if (const QuotaStatus status = status_at(tenant, known.bytes()); !status.over && !status.suspended)
+            return status;
+    return apply_quota_enforcement(tenant);
 }
 
 Reenabled reenable_ftp(const std::string& tenant) {

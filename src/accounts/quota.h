@@ -39,6 +39,8 @@ json_object storage_usage(const std::string& root = "", const std::string& user 
 
 // Measures a tenant and locks or unlocks its accounts. Nothing for a name that is no tenant.
 std::optional<QuotaStatus> apply_quota_enforcement(const std::string& tenant);
+// The same for a page: nobody waits for a large tree when a young measurement says that all is well.
+std::optional<QuotaStatus> quota_on_view(const std::string& tenant);
 bool set_ftp_locked(const std::vector<std::string>& accounts, bool locked);  // true when all went well
 
 // Unlocks a tenant's accounts by hand; the tenant must be under its quota.

@@ -39,7 +39,7 @@ Response index() {
     const std::string me = session().text("user");
     const bool admin = web::is_admin();
     // Whoever has just made room gets access back with this very view.
-    const auto quota = admin ? std::nullopt : accounts::apply_quota_enforcement(me);
+    const auto quota = admin ? std::nullopt : accounts::quota_on_view(me);
     const bool suspended = quota && quota->suspended;
     const accounts::Owners owners;
     return web::page("DASH", {{"users", accounts::list_ftp_users(owners)},
