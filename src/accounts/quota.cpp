@@ -53,7 +53,9 @@ UsageTable& usage_table() {
     return table;
 }
 
-bool is_tenant(const std::string& user) { return text_of(user_value(user, "role")) == "tenant"; }
+bool is_tenant(const std::string& user) {
+    return text_of(user_value(user, "role")) == "tenant";
+}
 
 double number_in(const json& value) {
     if (const auto text = value.if_string()) return parse_real(*text).value_or(0);
@@ -90,8 +92,8 @@ std::string quoted_names(const std::vector<std::string>& names) {
     return names.empty() ? "[]" : "['" + join(names, "', '") + "']";
 }
 
-// The three moves of the enforcement. All of them run under the quota lock, and so does their look at
-// the accounts: one that is made meanwhile is neither forgotten nor left locked.
+// The three moves of the enforcement. All of them run under the quota lock, and so does their look
+// at the accounts: none that was made during the measurement is forgotten.
 
 void suspend(const std::string& tenant, const QuotaStatus& status) {
     const auto accounts = Owners().tenant_ftp_accounts(tenant);
@@ -100,21 +102,24 @@ void suspend(const std::string& tenant, const QuotaStatus& status) {
     if (newly_over) set_suspended(tenant, true);
     set_ftp_locked(accounts, true);
     if (!newly_over) return;
-    log_warning("quota: SUSPENDED FTP tenant=%s used=%d cap=%d accts=%s", tenant, status.used, status.cap,
-                quoted_names(accounts));
+    log_warning("quota: SUSPENDED FTP tenant=%s used=%d cap=%d accts=%s", tenant, status.used,
+                status.cap, quoted_names(accounts));
     notify_quota(tenant, true);
 }
 
 void restore(const std::string& tenant, const QuotaStatus& status) {
     const auto accounts = Owners().tenant_ftp_accounts(tenant);
     if (!set_ftp_locked(accounts, false)) {
-        log_warning("quota: could not restore every FTP account for %s — leaving it suspended so the next sweep "
-                    "retries", tenant);
+        log_warning(
+            "quota: could not restore every FTP account for %s — leaving it suspended so the next "
+            "sweep "
+            "retries",
+            tenant);
         return;
     }
     set_suspended(tenant, false);
-    log_warning("quota: RESTORED FTP tenant=%s used=%d cap=%d accts=%s", tenant, status.used, status.cap,
-                quoted_names(accounts));
+    log_warning("quota: RESTORED FTP tenant=%s used=%d cap=%d accts=%s", tenant, status.used,
+                status.cap, quoted_names(accounts));
     notify_quota(tenant, false);
 }
 
@@ -122,7 +127,9 @@ void restore_within_grace(const std::string& tenant) {
     if (!set_ftp_locked(Owners().tenant_ftp_accounts(tenant), false)) return;
     set_suspended(tenant, false);
     notify_quota(tenant, false);
-    log_warning("quota: restored FTP for %s — over cap only due to the Vault migration, within grace", tenant);
+    log_warning(
+        "quota: restored FTP for %s — over cap only due to the Vault migration, within grace",
+        tenant);
 }
 
 void run_sweeper() {
@@ -184,7 +191,9 @@ bool quota_would_exceed(const std::string& user, uint64_t bytes) {
     return used > quota || bytes > quota - used;
 }
 
-bool quota_would_exceed(uint64_t bytes) { return quota_would_exceed(session().text("user"), bytes); }
+bool quota_would_exceed(uint64_t bytes) {
+    return quota_would_exceed(session().text("user"), bytes);
+}
 
 void quota_stored(const std::string& user, uint64_t bytes) {
     std::lock_guard lock(usage_table().lock);
@@ -192,10 +201,13 @@ void quota_stored(const std::string& user, uint64_t bytes) {
 }
 
 json_object QuotaStatus::as_json() const {
-    return {{"used", used}, {"cap", cap}, {"over", over}, {"suspended", suspended}, {"used_h", used_h}, {"cap_h", cap_h}};
+    return {{"used", used},           {"cap", cap},       {"over", over},
+            {"suspended", suspended}, {"used_h", used_h}, {"cap_h", cap_h}};
 }
 
-QuotaStatus tenant_quota_status(const std::string& tenant) { return status_at(tenant, user_storage_bytes(tenant)); }
+QuotaStatus tenant_quota_status(const std::string& tenant) {
+    return status_at(tenant, user_storage_bytes(tenant));
+}
 
 int quota_grace_days() {
     const json days = CONFIG.get("quota_grace_days");
@@ -213,7 +225,7 @@ json_object storage_usage(const std::string& wanted_root, const std::string& use
         used = shown_storage_bytes(user);
         free = used < quota ? quota - used : 0;
     } else {
-        struct statvfs disk{};
+        struct statvfs disk {};
         if (statvfs(c_path(STORAGE_ROOT), &disk) != 0) throw_errno(STORAGE_ROOT);
         total = disk.f_blocks * disk.f_frsize;
         free = disk.f_bavail * disk.f_frsize;
@@ -226,8 +238,11 @@ json_object storage_usage(const std::string& wanted_root, const std::string& use
                     free += store.used < store.total ? store.total - store.used : 0;
                 }
     }
-    return {{"total", human(double(total))}, {"used", human(double(used))}, {"capped", quota != 0},
-            {"free", human(double(free))}, {"pct", share(used, total)}};
+    return {{"total", human(double(total))},
+            {"used", human(double(used))},
+            {"capped", quota != 0},
+            {"free", human(double(free))},
+            {"pct", share(used, total)}};
 }
 
 bool set_ftp_locked(const std::vector<std::string>& accounts, bool locked) {
@@ -268,7 +283,8 @@ std::optional<QuotaStatus> quota_on_view(const std::string& tenant) {
         return usage_table().users[tenant];
     }();
     if (is_tenant(tenant) && known.took > NOTICED && known.is_young())
-        if (const QuotaStatus status = status_at(tenant, known.bytes()); !status.over && !status.suspended)
+        if (const QuotaStatus status = status_at(tenant, known.bytes());
+            !status.over && !status.suspended)
             return status;
     return apply_quota_enforcement(tenant);
 }
@@ -316,8 +332,10 @@ std::vector<std::string> quota_vault_alert() {
     for (const json& name : listed.get_array()) {
         const std::string tenant = text_of(name);
         const uint64_t quota = user_quota_bytes(tenant);
-        if (quota && shown_storage_bytes(tenant) > quota) kept.push_back(tenant);
-        else settled.insert(tenant);
+        if (quota && shown_storage_bytes(tenant) > quota)
+            kept.push_back(tenant);
+        else
+            settled.insert(tenant);
     }
     if (settled.empty()) return kept;
     CONFIG.update([&](json_object& all) {  // others may have joined the list meanwhile

@@ -43,27 +43,34 @@ struct Message {
 };
 
 Message suspended_message(const std::string& tenant, const std::string& lang) {
-    Message message{t_in("ftp_susp_mail_subj", lang), t_in("ftp_susp_head", lang), {t_in("ftp_susp_backups", lang)}};
-    if (const std::string line = quota_line(tenant_quota_status(tenant), lang); !line.empty()) message.paragraphs.push_back(line);
+    Message message{t_in("ftp_susp_mail_subj", lang),
+                    t_in("ftp_susp_head", lang),
+                    {t_in("ftp_susp_backups", lang)}};
+    if (const std::string line = quota_line(tenant_quota_status(tenant), lang); !line.empty())
+        message.paragraphs.push_back(line);
     message.paragraphs.push_back(t_in("ftp_susp_howto", lang));
     return message;
 }
 
 Message restored_message(const std::string& tenant, const std::string& lang) {
     const QuotaStatus status = tenant_quota_status(tenant);
-    return {t_in("ftp_rest_mail_subj", lang), t_in("ftp_rest_head", lang),
+    return {t_in("ftp_rest_mail_subj", lang),
+            t_in("ftp_rest_head", lang),
             {fill(t_in("ftp_rest_body", lang),
                   {{"used", status.used_h}, {"cap", status.cap_h.empty() ? "—" : status.cap_h}})}};
 }
 
-void send(const std::string& tenant, const std::string& email, bool suspended, const std::string& key) {
+void send(const std::string& tenant, const std::string& email, bool suspended,
+          const std::string& key) {
     const std::string lang = web::user_lang(tenant);
-    const Message message = suspended ? suspended_message(tenant, lang) : restored_message(tenant, lang);
-    const MailBody body =
-        branded_email(message.heading, message.paragraphs, MailButton{"Sign in", web::mail_url("login")});
+    const Message message =
+        suspended ? suspended_message(tenant, lang) : restored_message(tenant, lang);
+    const MailBody body = branded_email(message.heading, message.paragraphs,
+                                        MailButton{"Sign in", web::mail_url("login")});
     const MailResult result = send_mail(email, message.subject, body);
     if (!result.ok) give_turn_back(key);
-    log_info("quota mail to %s (%s): %s", tenant, suspended ? "suspended" : "restored", result.detail);
+    log_info("quota mail to %s (%s): %s", tenant, suspended ? "suspended" : "restored",
+             result.detail);
 }
 
 }  // namespace

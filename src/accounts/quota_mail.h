@@ -1,5 +1,5 @@
-// Tells a tenant by mail that FTP access was suspended or came back: at most one mail of each kind an
-// hour, in the tenant's language, sent on a thread of its own.
+// Tells a tenant by mail that FTP access was suspended or came back: at most one mail of each kind
+// an hour, in the tenant's language, sent on a thread of its own.
 #pragma once
 
 #include <string>

@@ -59,7 +59,9 @@ ShownTable& shown_table() {
     return table;
 }
 
-bool is_young(const Shown& size) { return steady_now() - size.started < 20 * size.took; }
+bool is_young(const Shown& size) {
+    return steady_now() - size.started < 20 * size.took;
+}
 
 std::vector<uint64_t> measure(const std::vector<std::string>& folders) {
     const double started = steady_now();
@@ -71,7 +73,8 @@ std::vector<uint64_t> measure(const std::vector<std::string>& folders) {
     std::lock_guard lock(table.lock);
     std::erase_if(table.sizes, [](const auto& item) { return !is_young(item.second); });
     for (size_t i = 0; i < folders.size(); i++)
-        if (Shown& shown = table.sizes[folders[i]]; shown.started < started) shown = {sizes[i], started, took};
+        if (Shown& shown = table.sizes[folders[i]]; shown.started < started)
+            shown = {sizes[i], started, took};
     return sizes;
 }
 
@@ -94,17 +97,20 @@ std::vector<std::string> folders_in(const std::string& root) {
 std::vector<std::string> stored(unsigned char type) {
     std::vector<std::string> paths;
     for (const Entry& entry : list_folder(STORAGE_ROOT))
-        if (entry.type == type && !web::is_system_entry(entry.name) && !host::is_datastore_name(entry.name))
+        if (entry.type == type && !web::is_system_entry(entry.name) &&
+            !host::is_datastore_name(entry.name))
             paths.push_back(join_path(STORAGE_ROOT, entry.name));
     return paths;
 }
 
 // Everything that a home page shows of a root, so that its first listing measures for the others.
-std::unordered_map<std::string, uint64_t> page_sizes(const Owners& owners, const std::string& root) {
+std::unordered_map<std::string, uint64_t> page_sizes(const Owners& owners,
+                                                     const std::string& root) {
     std::vector<std::string> folders = root == STORAGE_ROOT ? stored(DT_DIR) : std::vector{root};
     for (const auto& name : folders_in(root)) folders.push_back(join_path(root, name));
     for (const FtpAccount& account : owners.accounts())
-        if (account.has_unix_user && is_within(account.real_home, root)) folders.push_back(account.real_home);
+        if (account.has_unix_user && is_within(account.real_home, root))
+            folders.push_back(account.real_home);
 
     const auto sizes = shown_sizes(folders);
     std::unordered_map<std::string, uint64_t> result;
@@ -144,7 +150,8 @@ struct Tree {
         std::vector<std::pair<std::string, std::string>> keyed;
         try {
             for (const Entry& entry : list_folder(path.empty() ? root : join_path(root, path)))
-                if (entry.type == DT_DIR && entry.name != "lost+found" && !(path.empty() && is_hidden(entry.name, root)))
+                if (entry.type == DT_DIR && entry.name != "lost+found" &&
+                    !(path.empty() && is_hidden(entry.name, root)))
                     keyed.emplace_back(lower(entry.name), entry.name);
         } catch (const OsError&) {
             return {};  // gone, or not to be read: it has nothing to offer
@@ -157,7 +164,9 @@ struct Tree {
     }
 };
 
-std::string root_or_jail(const std::string& root) { return root.empty() ? web::jail_root() : root; }
+std::string root_or_jail(const std::string& root) {
+    return root.empty() ? web::jail_root() : root;
+}
 
 }  // namespace
 
@@ -195,7 +204,9 @@ std::vector<uint64_t> dir_sizes(const std::vector<std::string>& folders) {
     return walks->sizes;
 }
 
-uint64_t dir_size(const std::string& folder) { return dir_sizes({folder})[0]; }
+uint64_t dir_size(const std::string& folder) {
+    return dir_sizes({folder})[0];
+}
 
 uint64_t home_and_vault_size(const std::string& user) {
     const std::string home = join_path(STORAGE_ROOT, user);
@@ -216,8 +227,13 @@ json_array list_ftp_users(const Owners& owners, const std::string& wanted_root) 
     for (const FtpAccount& account : owners.accounts()) {
         if (!account.has_unix_user) {
             if (root == STORAGE_ROOT)
-                rows.push_back({{"name", account.name}, {"home", ""}, {"folder", "(missing system account)"},
-                                {"size", human(0)}, {"exists", false}, {"tok", ""}, {"href", ""}});
+                rows.push_back({{"name", account.name},
+                                {"home", ""},
+                                {"folder", "(missing system account)"},
+                                {"size", human(0)},
+                                {"exists", false},
+                                {"tok", ""},
+                                {"href", ""}});
             continue;
         }
         if (!is_within(account.real_home, root)) continue;
@@ -241,12 +257,13 @@ json_array list_folders(const Owners& owners, const std::string& wanted_root) {
         const std::string path = join_path(root, name);
         const auto size = sizes.find(path);
         const bool datastore = root == STORAGE_ROOT && host::is_datastore_name(name);
-        rows.push_back({{"name", disp(name)},
-                        {"size", human(size == sizes.end() ? 0 : double(size->second))},
-                        {"datastore", datastore},
-                        {"locked", datastore || owners.is_account_root(path) || owners.is_tenant_home(path)},
-                        {"tok", files::path_token(name)},
-                        {"href", files::browse_href(name)}});
+        rows.push_back(
+            {{"name", disp(name)},
+             {"size", human(size == sizes.end() ? 0 : double(size->second))},
+             {"datastore", datastore},
+             {"locked", datastore || owners.is_account_root(path) || owners.is_tenant_home(path)},
+             {"tok", files::path_token(name)},
+             {"href", files::browse_href(name)}});
     }
     return rows;
 }

@@ -1,5 +1,5 @@
-// What lies in the storage and how much room it takes, for the pages that list it. Sizes are those of
-// the entries themselves, links not followed.
+// What lies in the storage and how much room it takes, for the pages that list it. Sizes are those
+// of the entries themselves, links not followed.
 #pragma once
 
 #include <cstdint>
@@ -23,15 +23,19 @@ std::vector<uint64_t> shown_sizes(const std::vector<std::string>& folders);
 
 // Rows for the pages, of what lies below `root`: by default what the signed-in user may touch. The
 // first listing measures for all of them.
-json_array list_ftp_users(const Owners& owners, const std::string& root = "");  // name home folder size exists tok href
-json_array list_folders(const Owners& owners, const std::string& root = "");    // name size datastore locked tok href
-uint64_t storage_used_bytes();                     // below the storage root, without the datastores
+
+// {name home folder size exists tok href}
+json_array list_ftp_users(const Owners& owners, const std::string& root = "");
+// {name size datastore locked tok href}
+json_array list_folders(const Owners& owners, const std::string& root = "");
+uint64_t storage_used_bytes();  // below the storage root, without the datastores
 
 struct TreeLimits {
     int depth = 4;
     int per_folder = 5;
     size_t rows = 500;
 };
-json_array list_folder_tree(const std::string& root = "", const TreeLimits& limits = {});  // path depth name
+// {path depth name}
+json_array list_folder_tree(const std::string& root = "", const TreeLimits& limits = {});
 
 }  // namespace zarn::accounts

@@ -48,19 +48,25 @@ struct Accounts : ::testing::Test {
     }
     void account(const std::string& name, const std::string& home) {
         make_folders(at(home));
-        ASSERT_TRUE(run({"useradd", "-M", "-d", at(home), "-s", NOLOGIN, "-g", FTP_GROUP, name}).ok());
+        ASSERT_TRUE(
+            run({"useradd", "-M", "-d", at(home), "-s", NOLOGIN, "-g", FTP_GROUP, name}).ok());
         userlist_add(name);
         made_.push_back(name);
     }
-    static std::string at(const std::string& path) { return path.empty() ? STORAGE_ROOT : join_path(STORAGE_ROOT, path); }
+    static std::string at(const std::string& path) {
+        return path.empty() ? STORAGE_ROOT : join_path(STORAGE_ROOT, path);
+    }
     static void file(const std::string& path, size_t bytes) {
         make_folders(parent_path(at(path)));
         replace_file(at(path), std::string(bytes, 'x'));
     }
     static void alice_has(const std::string& key, const json& value) {
-        CONFIG.update([&](json_object& all) { all["web_users"].at("alice").as_object()[key] = value; });
+        CONFIG.update(
+            [&](json_object& all) { all["web_users"].at("alice").as_object()[key] = value; });
     }
-    static bool is_locked(const std::string& name) { return split(run({"passwd", "-S", name}).out, " ").at(1) == "L"; }
+    static bool is_locked(const std::string& name) {
+        return split(run({"passwd", "-S", name}).out, " ").at(1) == "L";
+    }
 
   private:
     std::vector<std::string> made_;
@@ -73,7 +79,8 @@ TEST_F(Accounts, TheNearestHomeOwnsAPath) {
     make_folders(at("alice/backups/laptop/deep"));
     ASSERT_EQ(symlink(at("alice/backups/laptop").c_str(), at("alice/link").c_str()), 0);
     const Owners owners;
-    for (const auto& [path, account, tenant] : std::vector<std::tuple<std::string, std::string, std::string>>{
+    for (const auto& [path, account, tenant] :
+         std::vector<std::tuple<std::string, std::string, std::string>>{
              {"", "", ""},
              {"alice", "", "alice"},
              {"alice/backups/new/folder", "outer", "alice"},
@@ -133,14 +140,17 @@ TEST_F(Accounts, NoLoginShellsJoinAListWithoutALastLineEnd) {
 }
 
 TEST_F(Accounts, TlsSwitchRewritesItsTwoKeysOnly) {
-    const std::string before = "listen=YES\r\n  force_local_logins_ssl = NO # old\n#force_local_data_ssl=NO\n";
+    const std::string before =
+        "listen=YES\r\n  force_local_logins_ssl = NO # old\n#force_local_data_ssl=NO\n";
     replace_file(VSFTPD_CONF, before);
     EXPECT_TRUE(set_ftp_tls_required(true).first);
     EXPECT_EQ(read_file(VSFTPD_CONF),
-              "listen=YES\nforce_local_logins_ssl=YES\n#force_local_data_ssl=NO\nforce_local_data_ssl=YES\n");
+              "listen=YES\nforce_local_logins_ssl=YES\n#force_local_data_ssl=NO\nforce_local_data_"
+              "ssl=YES\n");
     EXPECT_EQ(read_file(std::string(VSFTPD_CONF) + ".bak"), before);
     remove_file(VSFTPD_CONF);
-    EXPECT_EQ(set_ftp_tls_required(true).second, "Could not read /etc/vsftpd.conf: No such file or directory");
+    EXPECT_EQ(set_ftp_tls_required(true).second,
+              "Could not read /etc/vsftpd.conf: No such file or directory");
 }
 
 // --- Listings and sizes ---
@@ -150,7 +160,8 @@ TEST_F(Accounts, ListingsHideWhatIsPrivate) {
     userlist_add("ghost");
     file("alice/desk/a", 10);
     file("alice/b", 5);
-    for (const char* folder : {"Zeta", "notes.vault", "alice.vault", "lost+found", ".zarn-tmp", "datastore1"})
+    for (const char* folder :
+         {"Zeta", "notes.vault", "alice.vault", "lost+found", ".zarn-tmp", "datastore1"})
         make_folders(at(folder));
     const Owners owners;
     std::string folders, accounts;
@@ -158,7 +169,8 @@ TEST_F(Accounts, ListingsHideWhatIsPrivate) {
         folders += text_of(row.at("name")) + (truthy(row.at("locked")) ? "! " : " ");
     EXPECT_EQ(folders, "Zeta alice! datastore1! notes.vault ");
     for (const json& row : list_ftp_users(owners, STORAGE_ROOT))
-        accounts += text_of(row.at("name")) + " " + text_of(row.at("folder")) + " " + text_of(row.at("size")) + "; ";
+        accounts += text_of(row.at("name")) + " " + text_of(row.at("folder")) + " " +
+                    text_of(row.at("size")) + "; ";
     EXPECT_EQ(accounts, "desk alice/desk 10 B; ghost (missing system account) 0 B; ");
     EXPECT_EQ(list_ftp_users(owners, at("alice/desk")).at(0).at("folder"), ".");
     EXPECT_EQ(list_ftp_users(owners, at("alice2")).size(), 0u);
@@ -171,8 +183,10 @@ TEST_F(Accounts, TheFolderTreeIsBounded) {
     std::string rows;
     for (const json& row : list_folder_tree(STORAGE_ROOT))
         rows += text_of(row.at("path")) + "@" + std::to_string(int_of(row.at("depth"))) + " ";
-    EXPECT_EQ(rows, "alice@0 alice/1@1 alice/1/2@2 alice/1/2/3@3 alice/1/2/3/4@4 alice/1/sub0@2 alice/1/sub1@2 "
-                    "alice/1/sub2@2 alice/1/sub3@2 datastore2/backups@1 ");
+    EXPECT_EQ(
+        rows,
+        "alice@0 alice/1@1 alice/1/2@2 alice/1/2/3@3 alice/1/2/3/4@4 alice/1/sub0@2 alice/1/sub1@2 "
+        "alice/1/sub2@2 alice/1/sub3@2 datastore2/backups@1 ");
     for (int i = 0; i < 600; i++) make_folders(at("many" + std::to_string(i)));
     EXPECT_EQ(list_folder_tree(STORAGE_ROOT).size(), 500u);
 }
@@ -187,9 +201,14 @@ TEST_F(Accounts, NobodysStorageIsNotTheWholeStorage) {
 // --- Quotas ---
 
 TEST_F(Accounts, QuotasReadWhatIsStored) {
-    for (const auto& [quota, bytes] : std::vector<std::pair<json, uint64_t>>{
-             {10, 10 * uint64_t(GB)}, {1.5, 1610612736}, {"2", 2 * uint64_t(GB)}, {"x", 0}, {-3, 0}, {nullptr, 0},
-             {1e300, uint64_t(1e9) * uint64_t(GB)}}) {
+    for (const auto& [quota, bytes] :
+         std::vector<std::pair<json, uint64_t>>{{10, 10 * uint64_t(GB)},
+                                                {1.5, 1610612736},
+                                                {"2", 2 * uint64_t(GB)},
+                                                {"x", 0},
+                                                {-3, 0},
+                                                {nullptr, 0},
+                                                {1e300, uint64_t(1e9) * uint64_t(GB)}}) {
         alice_has("quota_gb", quota);
         EXPECT_EQ(user_quota_bytes("alice"), bytes) << dump_json(quota);
     }
@@ -215,7 +234,8 @@ TEST_F(Accounts, ATenantOverItsQuotaIsLockedOutAndComesBack) {
     account("b1", "alice/b1");
     account("b2", "alice/b2");
     account("other", "alice2/o");
-    for (const char* name : {"b1", "b2", "other"}) run({"chpasswd"}, {.input = std::string(name) + ":secret123\n"});
+    for (const char* name : {"b1", "b2", "other"})
+        run({"chpasswd"}, {.input = std::string(name) + ":secret123\n"});
     alice_has("quota_gb", 1000.0 / double(GB));
     file("alice/b1/big", 1000);
     EXPECT_FALSE(apply_quota_enforcement("alice")->suspended);  // exactly full isn't over
@@ -277,11 +297,13 @@ TEST_F(Accounts, TenantsAreToldOnceAnHourInTheirLanguage) {
         sweep_quotas();
     }
     auto mails = server.wait_for(2);
-    std::sort(mails.begin(), mails.end(), [](auto& a, auto& b) { return a.header("subject") < b.header("subject"); });
+    std::sort(mails.begin(), mails.end(),
+              [](auto& a, auto& b) { return a.header("subject") < b.header("subject"); });
     ASSERT_EQ(mails.size(), 2u);
     EXPECT_EQ(mails[0].to, "alice@example.org");
     EXPECT_EQ(mails[0].header("subject"), "ZarnStorage: accesul tău FTP a fost restabilit");
-    EXPECT_EQ(mails[1].header("subject"), "ZarnStorage: accesul tău FTP este suspendat (cotă depășită)");
+    EXPECT_EQ(mails[1].header("subject"),
+              "ZarnStorage: accesul tău FTP este suspendat (cotă depășită)");
     const std::string text = text_of(mails[1].parsed().at("parts").at(0).at("content"));
     for (const char* part : {"din limita ta de 1000 B", "Sign in: https://", ":8443/login"})
         EXPECT_NE(text.find(part), text.npos) << text;
@@ -293,7 +315,9 @@ TEST_F(Accounts, TenantsAreToldOnceAnHourInTheirLanguage) {
     });
     fill_up();
     sweep_quotas();
-    const auto held_up = [] { return member(CONFIG.get("quota_mail_at"), "alice|susp").is_number(); };
+    const auto held_up = [] {
+        return member(CONFIG.get("quota_mail_at"), "alice|susp").is_number();
+    };
     for (const double end = steady_now() + 10; held_up() && steady_now() < end;) ::usleep(10'000);
     CONFIG.set("smtp", server.settings());
     make_room();
