@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <thread>
 
 #include "accounts/ftp_service.h"
@@ -198,6 +199,22 @@ TEST_F(Accounts, NobodysStorageIsNotTheWholeStorage) {
     EXPECT_THROW(web::safe_subpath("", at(std::string(1, '\0'))), ValueError);
 }
 
+TEST_F(Accounts, ASharedWalkSeesWhatWasThereWhenItWasAskedFor) {
+    for (int i = 0; i < 300; i++) make_folders(at("alice/old/" + std::to_string(i)));
+    std::atomic<uint64_t> written = 0;
+    std::vector<std::thread> writers;
+    for (int i = 0; i < 8; i++)
+        writers.emplace_back([&, i] {
+            for (int j = 0; j < 20; j++) {
+                file("alice/new/" + std::to_string(i) + "/" + std::to_string(j), 1);
+                const uint64_t least = ++written;
+                EXPECT_GE(user_storage_bytes("alice"), least);
+            }
+        });
+    for (auto& writer : writers) writer.join();
+    EXPECT_EQ(user_storage_bytes("alice"), 160u);
+}
+
 // --- Quotas ---
 
 TEST_F(Accounts, QuotasReadWhatIsStored) {
@@ -220,6 +237,7 @@ TEST_F(Accounts, UploadsFitExactlyAndBackupsOverFtpCount) {
     alice_has("quota_gb", 1000.0 / double(GB));
     file("alice/a", 300);
     file("alice.vault/b", 200);
+    user_storage_bytes("alice");  // what an earlier test measured may still count as young
     EXPECT_FALSE(quota_would_exceed("alice", 500));
     EXPECT_TRUE(quota_would_exceed("alice", 501));
     quota_stored("alice", 400);
