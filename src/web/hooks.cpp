@@ -32,9 +32,19 @@ Response lead_to(const std::string& url, int status) {
     return redirect(url);
 }
 
-Response sign_out() {
+// Links for guests, links of mails and the sign-in page itself serve anybody.
+bool asks_for_sign_in() {
+    const std::string& endpoint = request().endpoint;
+    return endpoint.empty() || has_gate(endpoint, login_required) || has_gate(endpoint, admin_required);
+}
+
+std::optional<Response> end_session() {
     session().clear();
-    return lead_to(url_for("login", {{"next", request().path}}), 401);
+    // These need the token of the session that has just ended, now and after the next sign-in.
+    if (request().endpoint == "logout" || request().endpoint == "set_lang") return redirect(url_for("login"));
+    if (!asks_for_sign_in()) return {};
+    if (request().method != "GET") fail(401);
+    return to_sign_in();
 }
 
 }  // namespace
@@ -64,13 +74,13 @@ std::optional<Response> enforce_session_epoch() {
     if (accounts::is_web_user(user) &&
         int_of(session().get("sev")) == int_of(accounts::user_value(user, "sess_epoch")))
         return {};
-    return sign_out();
+    return end_session();
 }
 
 std::optional<Response> enforce_idle_timeout() {
     if (guarded_user().empty() || !session_timeout_enabled() || request().path == "/healthz") return {};
     const int64_t time = int64_t(now()), window = session_timeout_min() * 60, seen = int_of(session().get("seen"));
-    if (seen && time - seen > window) return sign_out();
+    if (seen && time - seen > window) return end_session();
     // Every write sends a new cookie: once in a while is enough.
     if (time - seen >= std::max<int64_t>(5, std::min<int64_t>(60, window / 4))) session().set("seen", time);
     return {};

@@ -197,6 +197,31 @@ TEST_F(Pipeline, SessionsEndWithTheirPasswordAndTheirUser) {
     }
 }
 
+TEST_F(Pipeline, WhatIsForAnybodyOutlivesTheSession) {
+    const Headers ended = {{"Cookie", cookie({{"user", "gone"}, {"_csrf", "t"}})}};
+    const struct {
+        const char *method, *target;
+        int status;
+        const char* location;
+    } cases[] = {
+        {"GET", "/healthz", 200, ""},
+        {"GET", "/login", 200, ""},  // and not back here after signing in
+        {"POST", "/login", 200, ""},
+        {"GET", "/forgot", 200, ""},
+        {"GET", "/dl/forged", 404, ""},
+        {"POST", "/up/none/check", 404, ""},
+        {"GET", "/logout?_csrf=t", 302, "/login"},
+        {"GET", "/lang/ro?_csrf=t", 302, "/login"},
+        {"GET", "/reports", 302, "/login?next=/reports"},
+    };
+    for (const auto& c : cases) {
+        const Response response = send(c.method, c.target, ended);
+        EXPECT_EQ(response.status, c.status) << c.method << c.target;
+        EXPECT_EQ(response.headers.get("Location"), c.location) << c.target;
+        EXPECT_FALSE(response.headers.get("Set-Cookie").empty()) << c.target;  // without the old user
+    }
+}
+
 TEST_F(Pipeline, ResetLinksEndWithTheirUser) {
     for (const char* method : {"GET", "POST"}) {
         const std::string link = "/reset/" + accounts::make_reset_token("gone");

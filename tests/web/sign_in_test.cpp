@@ -48,6 +48,15 @@ TEST(SignIn, LeadsBackToOwnPagesOnly) {
     }
 }
 
+TEST(SignIn, LeadsBackToAnyFolder) {
+    const Panel panel;
+    Client client = panel.client();
+    const std::string folder = "/browse/50%25%20off%3F/%C8%99i";
+    const Reply asked = client.get(folder);
+    const Reply reply = client.post(asked.location(), {{"username", "admin"}, {"password", Panel::password_of("admin")}});
+    EXPECT_EQ(reply.location(), folder);
+}
+
 TEST(SignIn, RefusesInOneWordingAndLocksTheAddressNotTheName) {
     const Panel panel;
     Client guesser = panel.client();
