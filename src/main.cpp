@@ -14,6 +14,7 @@
 #include "platform/log.h"
 #include "platform/server.h"
 #include "routes.h"
+#include "vault/keys.h"
 #include "web/globals.h"
 
 namespace zarn {
@@ -30,6 +31,7 @@ struct BootStep {
 const std::vector<BootStep>& boot_steps() {
     static const std::vector<BootStep> steps = {
         {"quota sweeper", accounts::start_quota_sweeper},
+        {"vault key sweeper", vault::start_key_sweeper},
     };
     return steps;
 }

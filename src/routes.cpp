@@ -18,6 +18,9 @@
 #include "reports/dashboard.h"
 #include "scheduler/switches.h"
 #include "settings/settings_page.h"
+#include "vault/pages.h"
+#include "vault/store.h"
+#include "vault/uploads.h"
 #include "web/csrf.h"
 #include "web/errors.h"
 #include "web/first_steps.h"
@@ -130,16 +133,16 @@ std::vector<Route> routes() {
         {"/upload_url", POST, {login_required}, "upload_url", handler(files::upload_url)},
         {"/help", GET, {login_required}, "help_page"},
         {"/help.pdf", GET, {login_required}, "help_pdf"},
-        {"/vault", GET, {login_required}, "vault_page"},
-        {"/vault/create", POST, {login_required}, "vault_create"},
-        {"/vault/unlock", POST, {login_required}, "vault_unlock"},
-        {"/vault/lock", POST, {login_required}, "vault_lock"},
-        {"/vault/reset", POST, {login_required}, "vault_reset"},
-        {"/vault/change-pass", POST, {login_required}, "vault_change"},
-        {"/vault/upload", POST, {login_required}, "vault_upload"},
-        {"/vault/upload_url", POST, {login_required}, "vault_upload_url"},
-        {"/vault/dl/<bid>", GET, {login_required}, "vault_download"},
-        {"/vault/delete/<bid>", POST, {login_required}, "vault_delete"},
+        {"/vault", GET, {login_required}, "vault_page", handler(vault::vault_page)},
+        {"/vault/create", POST, {login_required}, "vault_create", handler(vault::vault_create)},
+        {"/vault/unlock", POST, {login_required}, "vault_unlock", handler(vault::vault_unlock)},
+        {"/vault/lock", POST, {login_required}, "vault_lock", handler(vault::vault_lock)},
+        {"/vault/reset", POST, {login_required}, "vault_reset", handler(vault::vault_reset)},
+        {"/vault/change-pass", POST, {login_required}, "vault_change", handler(vault::vault_change)},
+        {"/vault/upload", POST, {login_required}, "vault_upload", handler(vault::vault_upload)},
+        {"/vault/upload_url", POST, {login_required}, "vault_upload_url", handler(vault::vault_upload_url)},
+        {"/vault/dl/<bid>", GET, {login_required}, "vault_download", handler(vault::vault_download)},
+        {"/vault/delete/<bid>", POST, {login_required}, "vault_delete", handler(vault::vault_delete)},
         {"/files/delete", POST, {login_required}, "del_file", handler(files::del_file)},
         {"/files/delete-selected", POST, {login_required}, "del_selected", handler(files::del_selected)},
         {"/folders/delete", POST, {login_required}, "del_folder", handler(files::del_folder)},

@@ -13,6 +13,7 @@
 #include "platform/process.h"
 #include "platform/text.h"
 #include "scheduler/jobs.h"
+#include "vault/keys.h"
 #include "vault/names.h"
 
 namespace zarn::admin {
@@ -58,6 +59,7 @@ void retire_vault(json_object& settings, const std::string& name) {
 TenantDeletion delete_tenant(const std::string& name, bool purge) {
     TenantDeletion result;
     const std::string vault = vault::vault_dir_for(name);
+    vault::drop_keys_of(name);  // an upload on its way must not write it again
     if (purge) {
         delete_accounts(name, result);
         delete_folder(join_path(STORAGE_ROOT, name), "its folder", result);

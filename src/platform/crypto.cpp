@@ -15,8 +15,6 @@
 namespace zarn {
 namespace {
 
-constexpr size_t TAG_SIZE = 16;
-
 std::counting_semaphore scrypts(4);
 
 struct ScryptTurn {
@@ -68,23 +66,6 @@ std::string hmac(const EVP_MD* hash, std::string_view key, std::string_view data
     return result;
 }
 
-using Cipher = std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)>;
-
-// A cipher with its key and nonce set and the associated data taken in.
-Cipher start_gcm(bool seal, std::string_view key, std::string_view nonce,
-                 std::string_view associated) {
-    if (key.size() != 32 || nonce.empty()) throw ValueError("AES-256-GCM: wrong key or nonce size");
-    Cipher cipher(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
-    must(EVP_CipherInit_ex(cipher.get(), EVP_aes_256_gcm(), nullptr, nullptr, nullptr, seal));
-    must(EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_AEAD_SET_IVLEN, size_of(nonce), nullptr));
-    must(EVP_CipherInit_ex(cipher.get(), nullptr, nullptr, bytes(key), bytes(nonce), seal));
-    int size = 0;
-    if (!associated.empty())
-        must(
-            EVP_CipherUpdate(cipher.get(), nullptr, &size, bytes(associated), size_of(associated)));
-    return cipher;
-}
-
 }  // namespace
 
 std::string random_bytes(size_t count) {
@@ -106,8 +87,11 @@ bool same_secret(std::string_view a, std::string_view b) {
 }
 
 void wipe(std::string& secret) {
-    OPENSSL_cleanse(secret.data(), secret.size());
+    wipe(secret.data(), secret.size());
     secret.clear();
+}
+void wipe(char* secret, size_t size) {
+    OPENSSL_cleanse(secret, size);
 }
 
 std::string sha1(std::string_view data) {
@@ -169,29 +153,63 @@ std::string pbkdf2(std::string_view hash_name, std::string_view password, std::s
     return key;
 }
 
+struct Gcm::State {
+    std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> cipher{EVP_CIPHER_CTX_new(),
+                                                                           EVP_CIPHER_CTX_free};
+    // Ready for a piece: the nonce set, the associated data taken in. The key stays as it is.
+    EVP_CIPHER_CTX* start(bool seal, std::string_view nonce, std::string_view associated) {
+        if (nonce.empty()) throw ValueError("AES-256-GCM: no nonce");
+        must(EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_AEAD_SET_IVLEN, size_of(nonce), nullptr));
+        must(EVP_CipherInit_ex(cipher.get(), nullptr, nullptr, nullptr, bytes(nonce), seal));
+        int size = 0;
+        if (!associated.empty())
+            must(EVP_CipherUpdate(cipher.get(), nullptr, &size, bytes(associated),
+                                  size_of(associated)));
+        return cipher.get();
+    }
+};
+
+Gcm::Gcm(std::string_view key) : state_(std::make_unique<State>()) {
+    if (key.size() != 32) throw ValueError("AES-256-GCM: wrong key size");
+    must(EVP_CipherInit_ex(state_->cipher.get(), EVP_aes_256_gcm(), nullptr, bytes(key), nullptr,
+                           1));
+}
+Gcm::~Gcm() = default;
+
+void Gcm::seal(std::string_view nonce, std::string_view associated, std::string_view text,
+               char* sealed) {
+    const auto out = reinterpret_cast<unsigned char*>(sealed);
+    EVP_CIPHER_CTX* const cipher = state_->start(true, nonce, associated);
+    int size = 0, rest = 0;
+    must(EVP_CipherUpdate(cipher, out, &size, bytes(text), size_of(text)));
+    must(EVP_CipherFinal_ex(cipher, out + size, &rest));
+    must(EVP_CIPHER_CTX_ctrl(cipher, EVP_CTRL_AEAD_GET_TAG, GCM_TAG, out + text.size()));
+}
+
+bool Gcm::open(std::string_view nonce, std::string_view associated, std::string_view sealed,
+               char* text) {
+    if (sealed.size() < GCM_TAG) return false;
+    const auto out = reinterpret_cast<unsigned char*>(text);
+    std::string tag(sealed.substr(sealed.size() - GCM_TAG));
+    sealed.remove_suffix(GCM_TAG);
+    EVP_CIPHER_CTX* const cipher = state_->start(false, nonce, associated);
+    int size = 0, rest = 0;
+    must(EVP_CipherUpdate(cipher, out, &size, bytes(sealed), size_of(sealed)));
+    must(EVP_CIPHER_CTX_ctrl(cipher, EVP_CTRL_AEAD_SET_TAG, GCM_TAG, tag.data()));
+    return accepted(EVP_CipherFinal_ex(cipher, out + size, &rest));
+}
+
 std::string gcm_seal(std::string_view key, std::string_view nonce, std::string_view text,
                      std::string_view associated) {
-    auto cipher = start_gcm(true, key, nonce, associated);
-    std::string sealed(text.size() + TAG_SIZE, '\0');
-    int size = 0, rest = 0;
-    must(EVP_EncryptUpdate(cipher.get(), bytes(sealed), &size, bytes(text), size_of(text)));
-    must(EVP_EncryptFinal_ex(cipher.get(), bytes(sealed) + size, &rest));
-    must(EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_AEAD_GET_TAG, TAG_SIZE,
-                             bytes(sealed) + text.size()));
+    std::string sealed(text.size() + GCM_TAG, '\0');
+    Gcm(key).seal(nonce, associated, text, sealed.data());
     return sealed;
 }
 
 std::optional<std::string> gcm_open(std::string_view key, std::string_view nonce,
                                     std::string_view sealed, std::string_view associated) {
-    if (sealed.size() < TAG_SIZE) return {};
-    auto cipher = start_gcm(false, key, nonce, associated);
-    std::string tag(sealed.substr(sealed.size() - TAG_SIZE));
-    sealed.remove_suffix(TAG_SIZE);
-    std::string text(sealed.size(), '\0');
-    int size = 0, rest = 0;
-    must(EVP_DecryptUpdate(cipher.get(), bytes(text), &size, bytes(sealed), size_of(sealed)));
-    must(EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_AEAD_SET_TAG, TAG_SIZE, tag.data()));
-    if (!accepted(EVP_DecryptFinal_ex(cipher.get(), bytes(text) + size, &rest))) return {};
+    std::string text(sealed.size() - std::min(sealed.size(), GCM_TAG), '\0');
+    if (!Gcm(key).open(nonce, associated, sealed, text.data())) return {};
     return text;
 }
 

@@ -16,6 +16,7 @@ std::string random_token(size_t bytes);  // URL-safe Base64 of that many random 
 uint32_t random_below(uint32_t limit);   // evenly distributed; the limit is at least 1
 bool same_secret(std::string_view a, std::string_view b);  // in constant time
 void wipe(std::string& secret);                            // overwrites, then empties
+void wipe(char* secret, size_t size);
 
 // Digests are raw bytes; hex() makes them readable.
 std::string sha1(std::string_view data);
@@ -43,7 +44,8 @@ struct ScryptCost {
     uint64_t max_memory = 0;  // bytes; 0 stands for 132 * n * r * p
 };
 // Takes about 128 * n * r bytes of memory while it runs, so at most four run at once in the whole
-// process and others wait. ValueError for costs that are out of range or need more than `max_memory`.
+// process and others wait. ValueError for costs that are out of range or need more than
+// `max_memory`.
 std::string scrypt(std::string_view password, std::string_view salt, const ScryptCost& cost,
                    size_t length);
 // `hash_name` is any that OpenSSL knows, such as "sha256"; ValueError for others and for no rounds.
@@ -57,6 +59,23 @@ std::string gcm_seal(std::string_view key, std::string_view nonce, std::string_v
                      std::string_view associated = "");
 std::optional<std::string> gcm_open(std::string_view key, std::string_view nonce,
                                     std::string_view sealed, std::string_view associated = "");
+
+constexpr size_t GCM_TAG = 16;
+
+// The same for many pieces under one key, in memory of the caller's. The source may be the target.
+class Gcm {
+  public:
+    explicit Gcm(std::string_view key);
+    ~Gcm();
+    void seal(std::string_view nonce, std::string_view associated, std::string_view text,
+              char* sealed);  // takes GCM_TAG bytes more than the text
+    bool open(std::string_view nonce, std::string_view associated, std::string_view sealed,
+              char* text);
+
+  private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
 
 bool ed25519_verify(std::string_view public_key, std::string_view message,
                     std::string_view signature);

@@ -62,6 +62,11 @@ void write_all(int fd, std::string_view bytes);
 // text, never half of one. An existing file keeps its owner, and its mode unless one is given; a
 // new one gets 0644. A link is replaced, not followed.
 void replace_file(const std::string& path, std::string_view text, std::optional<mode_t> mode = {});
+// The same for what is better written piece by piece.
+void replace_file(const std::string& path, const std::function<void(int file)>& write,
+                  std::optional<mode_t> mode = {});
+// Returns when everything written to that folder's file system is on the disk.
+void flush_disk(const std::string& folder);
 void make_folders(const std::string& path);  // with missing parents; an existing folder is fine
 bool remove_file(const std::string& path);   // false when there was none
 // A file or a folder with all it holds; links aren't followed, and disks mounted in there are left

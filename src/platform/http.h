@@ -61,13 +61,8 @@ struct FilePart {
     Spool spool;
 };
 
-// Where the bytes of one file part go when a handler wants them as they arrive.
-class PartSink {
-  public:
-    virtual ~PartSink() = default;
-    virtual void write(std::string_view piece) = 0;
-    virtual void finish() {}  // the part came whole; never called for a broken upload
-};
+// Takes the bytes of one file part as they arrive, and an empty piece when the part came whole.
+using PartWriter = std::function<void(std::string_view piece)>;
 
 // The cookie session: JSON members signed into the client's cookie. Nothing of it is on the server.
 class Session {
@@ -140,14 +135,15 @@ class Request {
     FilePart* file(std::string_view field);
     const std::string& text(size_t most = 16 << 20);  // 413 beyond `most`
     json body_json(size_t most = 16 << 20);           // whatever the content type; null if not JSON
-    // Hands the bytes of each file part to a sink of the caller's as they arrive. The part's spool
-    // stays empty. Text fields that came before it are in form() by then; without a sink its bytes
-    // are passed over.
-    void receive(const std::function<std::unique_ptr<PartSink>(const FilePart&)>& open);
+    // Gives the bytes of each file part to a function of the caller's, for what must not lie on the
+    // disk as it came. The part's spool stays empty. Text fields that came before it are in form()
+    // by then; without a function the part is passed over.
+    using PartOpener = std::function<PartWriter(const FilePart& part)>;
+    void receive(const PartOpener& open);
 
   private:
     void read_form();
-    void read_multipart(const std::function<std::unique_ptr<PartSink>(const FilePart&)>& open);
+    void read_multipart(const PartOpener& open);
     BodyReader body_;
     bool body_taken_ = false;
     bool form_read_ = false;

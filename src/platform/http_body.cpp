@@ -190,7 +190,7 @@ json Request::body_json(size_t most) {
     }
 }
 
-void Request::receive(const std::function<std::unique_ptr<PartSink>(const FilePart&)>& open) {
+void Request::receive(const PartOpener& open) {
     if (!body_taken_ && content_type() == "multipart/form-data")
         read_multipart(open);
     else
@@ -209,8 +209,7 @@ void Request::read_form() {
     form_read_ = true;
 }
 
-void Request::read_multipart(
-    const std::function<std::unique_ptr<PartSink>(const FilePart&)>& open) {
+void Request::read_multipart(const PartOpener& open) {
     auto boundary = parameter(headers.get("content-type"), "boundary");
     if (!boundary || boundary->empty() || boundary->size() > 200) fail(400);
     body_taken_ = true;
@@ -234,18 +233,18 @@ void Request::read_multipart(
             continue;
         }
         FilePart part{field, *filename, header.get("content-type"), {}};
-        std::unique_ptr<PartSink> sink;
+        PartWriter write;
         if (open)
-            sink = open(part);
+            write = open(part);
         else
             part.spool = new_spool(spool_folder());
         for (auto piece = reader.read(); !piece.empty(); piece = reader.read()) {
-            if (sink)
-                sink->write(piece);
+            if (write)
+                write(piece);
             else if (!open)
                 part.spool.write(piece);
         }
-        if (sink) sink->finish();
+        if (write) write({});
         // Only now: half a file must never look like a whole one.
         files_.push_back(std::move(part));
     }

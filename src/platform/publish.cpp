@@ -350,13 +350,23 @@ bool move_to(const std::string& path, const std::string& target) {
     return true;
 }
 
+void flush_disk(const std::string& folder) {
+    check(::syncfs(open_file(folder, O_RDONLY | O_DIRECTORY).get()), folder);
+}
+
 void replace_file(const std::string& path, std::string_view text, std::optional<mode_t> mode) {
+    replace_file(
+        path, [&](int file) { write_all(file, text); }, mode);
+}
+
+void replace_file(const std::string& path, const std::function<void(int file)>& write,
+                  std::optional<mode_t> mode) {
     auto old = lstat_of(path);
     bool keeps = old && S_ISREG(old->st_mode);
     std::string hidden = hidden_path(parent_path(path));
     Fd file = open_file(hidden, O_WRONLY | O_CREAT | O_EXCL, 0600);
     try {
-        write_all(file.get(), text);
+        write(file.get());
         if (keeps) check(::fchown(file.get(), old->st_uid, old->st_gid), path);
         check(::fchmod(file.get(), mode.value_or(keeps ? old->st_mode & 07777 : 0644)), path);
         flush(file.get(), path);

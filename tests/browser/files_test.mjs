@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { panelTest, user } from "./panel.mjs";
+import { drop, panelTest, user } from "./panel.mjs";
 
 const settings = { web_users: { alice: user("alice") } };
 const HATED = ["with space.txt", `"quoted" 'single'.txt`, "<img src=x onerror=alert(1)>.txt", "Ștefan & Ioana.txt",
@@ -12,18 +12,6 @@ function fill(folder, files) {
   for (const [name, text] of Object.entries(files)) {
     mkdirSync(join(folder, name, ".."), { recursive: true });
     writeFileSync(join(folder, name), text);
-  }
-}
-
-// Files and folders of the disk, dropped in the middle of an element.
-async function drop(page, selector, paths) {
-  await page.locator(selector).scrollIntoViewIfNeeded();
-  const box = await page.locator(selector).boundingBox();
-  const devtools = await page.context().newCDPSession(page);
-  for (const type of ["dragEnter", "dragOver", "drop"]) {
-    await devtools.send("Input.dispatchDragEvent", {
-      type, x: box.x + box.width / 2, y: box.y + box.height / 2, data: { items: [], files: paths, dragOperationsMask: 1 },
-    });
   }
 }
 

@@ -28,6 +28,18 @@ export function user(name, role = "tenant") {
   return { hash: `scrypt:128:8:1$${salt}$${digest}`, role, email: `${name}@example.com` };
 }
 
+// Files and folders of the disk, dropped in the middle of an element.
+export async function drop(page, selector, paths) {
+  await page.locator(selector).scrollIntoViewIfNeeded();
+  const box = await page.locator(selector).boundingBox();
+  const devtools = await page.context().newCDPSession(page);
+  for (const type of ["dragEnter", "dragOver", "drop"]) {
+    await devtools.send("Input.dispatchDragEvent", {
+      type, x: box.x + box.width / 2, y: box.y + box.height / 2, data: { items: [], files: paths, dragOperationsMask: 1 },
+    });
+  }
+}
+
 function freePort() {
   return new Promise((done) => {
     const server = createServer().listen(0, "127.0.0.1", () => {

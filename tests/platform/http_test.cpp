@@ -163,19 +163,13 @@ TEST(Multipart, NeverPassesOffHalfAFileAsAWholeOne) {
     EXPECT_TRUE(with_body(MULTIPART, "").files().empty());
 }
 
-TEST(Multipart, HandsFilePartsToSinks) {
-    struct Sink : PartSink {
-        explicit Sink(std::string& log) : log(log) {}
-        void write(std::string_view piece) override { log += piece; }
-        void finish() override { log += "<end>"; }
-        std::string& log;
-    };
+TEST(Multipart, HandsFilePartsOverAsTheyArrive) {
     std::string log;
+    const PartWriter write = [&](std::string_view piece) { log += piece.empty() ? "<end>" : piece; };
     Request request = with_body(MULTIPART, multipart_body(), 50);
-    request.receive([&](const FilePart& part) -> std::unique_ptr<PartSink> {
+    request.receive([&](const FilePart& part) {
         EXPECT_EQ(request.form().get("a"), "1");
-        if (part.filename.empty()) return nullptr;
-        return std::make_unique<Sink>(log);
+        return part.filename.empty() ? PartWriter() : write;
     });
     EXPECT_EQ(log, TRICKY + "<end>x<end>");
     EXPECT_EQ(request.files().size(), 3u);
@@ -183,9 +177,7 @@ TEST(Multipart, HandsFilePartsToSinks) {
 
     log.clear();
     Request broken = with_body(MULTIPART, multipart_body().substr(0, 300));
-    EXPECT_EQ(
-        status_of([&] { broken.receive([&](auto&) { return std::make_unique<Sink>(log); }); }),
-        400);
+    EXPECT_EQ(status_of([&] { broken.receive([&](auto&) { return write; }); }), 400);
     EXPECT_EQ(log.find("<end>"), log.npos);
 }
 

@@ -1,0 +1,125 @@
+#include "vault/pages.h"
+
+#include <algorithm>
+
+#include "accounts/users.h"
+#include "platform/log.h"
+#include "platform/router.h"
+#include "platform/text.h"
+#include "vault/index.h"
+#include "vault/keys.h"
+#include "vault/rekey.h"
+#include "web/csrf.h"
+#include "web/language.h"
+#include "web/pages.h"
+
+namespace zarn::vault {
+namespace {
+
+constexpr size_t SHORTEST_PASSPHRASE = 12;
+
+bool has_vault() {
+    return truthy(accounts::user_value(session().text("user"), "vault"));
+}
+
+Response to_page() {
+    return redirect(url_for("vault_page"));
+}
+
+Response refused(std::string_view key) {
+    flash(web::t(key), "err");
+    return to_page();
+}
+
+// What is wrong with the new passphrase in the form; "" for nothing.
+std::string_view problem_of_new_passphrase() {
+    const Values& form = request().form();
+    if (length(form.get("pass")) < SHORTEST_PASSPHRASE) return "vault_pass_short";
+    if (form.get("pass") != form.get("pass2")) return "vault_pass_mismatch";
+    return "";
+}
+
+json_array files_in(const Key& key) {
+    std::vector<std::pair<std::string, json>> files;  // by what they are sorted
+    for (const auto& [id, entry] : vault_read_index(key)) {
+        const std::string name = text_of(member(entry, "name"), "?");
+        const int64_t size = int_of(member(entry, "size"));
+        files.emplace_back(lower(name), json{{"id", id}, {"name", name}, {"size", size}});
+    }
+    std::stable_sort(files.begin(), files.end(),
+                     [](const auto& a, const auto& b) { return a.first < b.first; });
+    json_array sorted;
+    for (auto& [key_of_order, file] : files) sorted.push_back(std::move(file));
+    return sorted;
+}
+
+}  // namespace
+
+Response vault_page() {
+    const auto key = vault_get_key();
+    const bool unlocked = has_vault() && key;
+    return web::page("VAULT_PAGE", {{"has_vault", has_vault()},
+                                    {"unlocked", unlocked},
+                                    {"files", unlocked ? files_in(*key) : json_array()},
+                                    {"csrf", web::csrf_token()}});
+}
+
+Response vault_create() {
+    const auto lock = lock_vault();
+    if (has_vault()) return refused("vault_exists_err");
+    if (const auto problem = problem_of_new_passphrase(); !problem.empty()) return refused(problem);
+
+    const auto made = vault_new_meta(request().form().get("pass"));
+    const Key& key = made.second;
+    // The index first: a vault whose index is under another key could never take a file.
+    vault_mkdir();
+    vault_write_index(key, {});
+    accounts::change_user(session().text("user"),
+                          [&](json_object& record) { record["vault"] = made.first; });
+    vault_put_key(key);
+    flash(web::t("vault_created"));
+    return to_page();
+}
+
+Response vault_unlock() {
+    const auto lock = lock_vault();
+    if (!has_vault()) return to_page();
+    const auto key = open_vault(request().form().get("pass"));
+    if (!key) return refused("vault_bad_pass");
+    vault_put_key(*key);
+    return to_page();
+}
+
+Response vault_lock() {
+    vault_forget_key();
+    return to_page();
+}
+
+Response vault_reset() {
+    const auto lock = lock_vault();
+    vault_forget_key();
+    drop_keys_of(session().text("user"));
+    // The record last: as long as it is there, an interrupted reset can be repeated.
+    if (!remove_tree(vault_dir()))
+        log_warning("some files of a reset vault stayed in %s", vault_dir());
+    accounts::change_user(session().text("user"), [](json_object& record) {
+        remove_member(record, "vault");
+        remove_member(record, "vault_prev");
+    });
+    flash(web::t("vault_reset_done"));
+    return to_page();
+}
+
+Response vault_change() {
+    const auto lock = lock_vault();
+    if (!has_vault() || !vault_get_key()) fail(403);
+    const auto old_key = open_vault(request().form().get("current"));
+    if (!old_key) return refused("vault_bad_pass");
+    if (const auto problem = problem_of_new_passphrase(); !problem.empty()) return refused(problem);
+    if (!vault_change_pass(*old_key, request().form().get("pass")))
+        return refused("vault_rekey_fail");
+    flash(web::t("vault_pass_changed"));
+    return to_page();
+}
+
+}  // namespace zarn::vault

@@ -1,0 +1,16 @@
+// The vault's page, and the life of a vault: created, unlocked, locked, given another passphrase,
+// and reset when the passphrase is lost. All answer with the page.
+#pragma once
+
+#include "platform/http.h"
+
+namespace zarn::vault {
+
+Response vault_page();    // GET /vault
+Response vault_create();  // POST /vault/create, and so on
+Response vault_unlock();
+Response vault_lock();
+Response vault_reset();
+Response vault_change();
+
+}  // namespace zarn::vault

@@ -1,0 +1,188 @@
+#include "vault/rekey.h"
+
+#include <fcntl.h>
+#include <fnmatch.h>
+
+#include <algorithm>
+
+#include "accounts/users.h"
+#include "platform/http.h"
+#include "platform/log.h"
+#include "platform/text.h"
+#include "vault/index.h"
+#include "vault/keys.h"
+#include "web/language.h"
+
+namespace zarn::vault {
+namespace {
+
+std::string user() {
+    return session().text("user");
+}
+
+std::string copy_of(const std::string& path) {
+    return path + ".rk";
+}
+
+// In order, so that the index comes first: its name begins with a dot.
+std::vector<std::string> files_like(const char* pattern) {
+    std::vector<std::string> paths;
+    for (const Entry& entry : list_folder(vault_dir()))
+        if (::fnmatch(pattern, entry.name.c_str(), 0) == 0)
+            paths.push_back(join_path(vault_dir(), entry.name));
+    std::sort(paths.begin(), paths.end());
+    return paths;
+}
+
+// The copy of the index goes first: without it nobody can take the change for one to complete.
+void remove_copies() {
+    for (const char* pattern : {"*.rk", ".tmp-*"})  // the second kind is of an index half written
+        for (const std::string& path : files_like(pattern)) remove_file(path);
+}
+
+void copy_blob(const std::string& path, const Key& old_key, const Key& new_key) {
+    BlobReader blob(old_key, open_file(path, O_RDONLY));
+    const Fd copy = open_file(copy_of(path), O_WRONLY | O_CREAT | O_TRUNC, 0600);
+    vault_encrypt(
+        new_key, [&] { return blob.next(); }, copy.get());
+}
+
+// Returns how many files were copied. `index` says which ones count.
+size_t copy_blobs(const json_object& index, const Key& old_key, const Key& new_key) {
+    size_t copied = 0;
+    if (has_index()) {
+        copy_blob(index_path(), old_key, new_key);
+        copied++;
+    }
+    for (const std::string& path : files_like("*.tv")) {
+        try {
+            copy_blob(path, old_key, new_key);
+            copied++;
+        } catch (const ValueError& error) {
+            // What a broken upload left behind must not stand in the way for ever.
+            if (index.contains(split_extension(base_name(path)).first)) throw;
+            remove_file(copy_of(path));
+        }
+    }
+    return copied;
+}
+
+void check_index_copy(const json_object& index, size_t copied, const Key& new_key) {
+    if (!has_index()) {
+        if (copied) throw ValueError("no index was re-encrypted — the vault has no readable index");
+        return;
+    }
+    const json_object after = read_index(copy_of(index_path()), new_key);
+    const bool same = after.size() == index.size() &&
+                      std::all_of(after.begin(), after.end(),
+                                  [&](const auto& entry) { return index.contains(entry.key()); });
+    if (!same)
+        throw ValueError(format("index lists %d entries, expected %d", after.size(), index.size()));
+}
+
+// False when this key can't complete the change: the vault is still under the old one.
+bool complete_change(const Key& new_key) {
+    const auto opens = [&](const std::string& path) { return opens_with(path, new_key); };
+    const auto copies = files_like("*.rk");
+    // Before the first step every copy must be good, the index's above all.
+    const bool begun = !has_index() || opens(index_path());
+    if (!begun &&
+        !(opens(copy_of(index_path())) && std::all_of(copies.begin(), copies.end(), opens)))
+        return false;
+
+    size_t done = 0;
+    try {
+        for (const std::string& copy : copies) {
+            if (!opens(copy)) continue;
+            const std::string blob = copy.substr(0, copy.rfind('.'));
+            if (::rename(copy.c_str(), blob.c_str()) != 0) throw_errno(copy);
+            done++;
+        }
+        if (done) flush_disk(vault_dir());
+    } catch (const OsError& error) {
+        log_error(
+            "vault re-key commit failed after %d/%d files for %s: %s — vault kept openable "
+            "under either passphrase via vault_prev",
+            done, copies.size(), user(), error);
+        throw;
+    }
+    accounts::change_user(user(), [](json_object& record) { remove_member(record, "vault_prev"); });
+    return true;
+}
+
+// False when it is too late: the index is under the new key.
+bool undo_change(const Key& old_key) {
+    if (has_index() && !opens_with(index_path(), old_key)) return false;
+    try {
+        accounts::change_user(user(), [](json_object& record) {
+            json previous = member(record, "vault_prev");
+            if (previous.is_null()) return;  // it wasn't recorded yet
+            record["vault"] = std::move(previous);
+            remove_member(record, "vault_prev");
+        });
+    } catch (const std::exception& error) {
+        // Undone in memory, and on the disk with the next settings that can be saved.
+        log_warning("the settings couldn't be saved: %s", error);
+    }
+    remove_copies();
+    return true;
+}
+
+}  // namespace
+
+std::optional<Key> open_vault(std::string_view passphrase) {
+    const json_object record = accounts::web_user(user());
+    const json& previous = member(record, "vault_prev");
+    // A disk that isn't there must not pass for a vault without files, whose change is soon ended.
+    if (!previous.is_null() && !is_folder(vault_dir())) throw OsError(ENOENT, vault_dir());
+    if (const auto key = vault_key_from(passphrase, member(record, "vault"))) {
+        // Copies without a `vault_prev` are of a change that never got to its second step.
+        if (previous.is_null() && is_folder(vault_dir())) remove_copies();
+        if (previous.is_null() || complete_change(*key)) return key;
+    }
+    if (const auto key = vault_key_from(passphrase, previous)) {
+        if (undo_change(*key)) return key;
+        flash(web::t("vault_pass_changed"));  // only the new one will do
+    }
+    return {};
+}
+
+bool vault_change_pass(const Key& old_key, std::string_view new_passphrase) {
+    const auto made = vault_new_meta(new_passphrase);
+    const json& new_meta = made.first;
+    const Key& new_key = made.second;
+    const char* stage = "";
+    size_t copied = 0, entries = 0;
+    try {
+        const json_object index = has_index() ? read_index(index_path(), old_key) : json_object();
+        entries = index.size();
+        copied = copy_blobs(index, old_key, new_key);
+        stage = " (index check failed)";
+        check_index_copy(index, copied, new_key);
+        flush_disk(vault_dir());
+    } catch (const std::exception& error) {
+        log_warning("vault re-key aborted%s, nothing changed: %s", stage, error);
+        remove_copies();
+        return false;
+    }
+
+    try {
+        accounts::change_user(user(), [&](json_object& record) {
+            json old_meta = member(record, "vault");
+            record["vault_prev"] = std::move(old_meta);
+            record["vault"] = new_meta;
+        });
+        if (!complete_change(new_key)) throw ValueError("a copy doesn't open");
+    } catch (const std::exception& error) {
+        log_error("vault re-key of %s was interrupted: %s", user(), error);
+        if (undo_change(old_key)) return false;
+        drop_keys_of(user());
+        return true;
+    }
+    drop_keys_of(user());
+    vault_put_key(new_key);
+    log_info("vault re-keyed: %d file(s), %d entr(ies) in the index", copied, entries);
+    return true;
+}
+
+}  // namespace zarn::vault

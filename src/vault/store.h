@@ -1,0 +1,31 @@
+// How a file gets into the signed-in user's vault, and out of it.
+#pragma once
+
+#include <string>
+
+#include "platform/http.h"
+#include "vault/blob.h"
+
+namespace zarn::vault {
+
+// A file on its way in. It is sealed as it arrives, and nothing of it remains unless it is stored.
+// Where the quota is used up or the vault was locked meanwhile, a ValueError tells the user so.
+class IncomingFile {
+  public:
+    IncomingFile();
+    void write(std::string_view piece);
+    void finish() { blob_.finish(); }
+    void vault_store(const std::string& name);  // once, after finish()
+
+  private:
+    void check_quota(uint64_t size) const;
+
+    Spool spool_;
+    BlobWriter blob_{spool_.fd.get()};
+    uint64_t next_check_ = 0;
+};
+
+Response vault_download(const std::string& bid);  // GET /vault/dl/<bid>
+Response vault_delete(const std::string& bid);    // POST /vault/delete/<bid>
+
+}  // namespace zarn::vault

@@ -1,0 +1,14 @@
+for (const form of document.querySelectorAll("form[data-confirm]")) {
+  form.addEventListener("submit", (event) => {
+    if (!confirm(form.dataset.confirm)) event.preventDefault();
+  });
+}
+
+// A passphrase of five groups of five characters, none of which looks like another.
+document.getElementById("generate")?.addEventListener("click", ({ target }) => {
+  const letters = "23456789abcdefghjkmnpqrstuvwxyzABCDEFGHJKLMNPQRSTUVWXYZ";
+  const made = Array.from(crypto.getRandomValues(new Uint32Array(25)), (value) => letters[value % letters.length]);
+  const { pass, pass2 } = target.closest("form").elements;
+  pass.value = pass2.value = made.join("").match(/.{5}/g).join("-");
+  document.getElementById("keepit").hidden = false;
+});

@@ -1,0 +1,51 @@
+import assert from "node:assert/strict";
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { drop, panelTest, user } from "./panel.mjs";
+
+panelTest("a vault is created, filled, locked and opened again", { web_users: { alice: user("alice") } }, async (panel) => {
+  const page = await panel.open("/vault", { user: "alice" });
+  await panel.picture(page, "vault-none");
+  await page.click("#generate");
+  const passphrase = await page.inputValue("[name=pass]");
+  assert.match(passphrase, /^([2-9a-zA-Z]{5}-){4}[2-9a-zA-Z]{5}$/);
+  assert.equal(await page.inputValue("[name=pass2]"), passphrase);
+  await page.locator("#keepit").waitFor();
+  await page.click("form[action$=create] button:not([type])");
+  await page.locator(".none").waitFor();
+  await panel.picture(page, "vault-empty");
+
+  const photos = join(mkdtempSync(join(tmpdir(), "drop-")), "photos");
+  mkdirSync(join(photos, "2026"), { recursive: true });
+  for (let i = 0; i < 12; i++) writeFileSync(join(photos, "2026", `Ștefan & Ioana ${i}.jpg`), `picture ${i}`.repeat(1 + i ** 4));
+  writeFileSync(join(photos, `${"a very long name ".repeat(12)}.txt`), "text");
+  const reloaded = page.waitForNavigation();
+  await drop(page, "#drop", [photos]);
+  await reloaded;
+  assert.equal(await page.locator("#files tbody tr").count(), 13);
+  await panel.picture(page, "vault");
+
+  await page.fill("[type=search]", "ioana 7");
+  const row = page.locator("#files tbody tr:visible");
+  assert.match(await row.textContent(), /photos\/2026\/Ștefan & Ioana 7\.jpg\s*21\.6 kB/);
+  const [download] = await Promise.all([page.waitForEvent("download"), row.locator("a").click()]);
+  assert.equal(readFileSync(await download.path(), "utf8"), "picture 7".repeat(2402));
+  page.once("dialog", (dialog) => dialog.accept());
+  await row.locator("button").click();
+  await page.waitForFunction(() => document.querySelectorAll("#files tbody tr").length === 12);
+
+  await page.click("summary");
+  await panel.picture(page, "vault-change");
+  await page.click("form[action$=lock] button");
+  await page.locator("form[action$=unlock]").waitFor();
+  await panel.picture(page, "vault-locked");
+  await page.click(".langs a:text('RO')");
+  await page.waitForSelector("html[lang=ro]");
+  await panel.picture(page, "vault-locked-ro");
+  await page.fill("[name=pass]", passphrase);
+  await page.keyboard.press("Enter");
+  await page.locator("#files").waitFor();
+  await page.click("summary");
+  await panel.picture(page, "vault-ro");
+});

@@ -1,0 +1,429 @@
+// Vaults as their owners use them, and what the disk holds meanwhile.
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/mount.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <map>
+#include <random>
+#include <thread>
+
+#include "platform/clock.h"
+#include "platform/files.h"
+#include "platform/process.h"
+#include "platform/text.h"
+#include "support/panel.h"
+#include "support/servers.h"
+
+namespace zarn::vault {
+namespace {
+
+using testing::Client;
+using testing::Panel;
+using testing::Reply;
+
+const char* const FIRST = "the first passphrase";
+const char* const SECOND = "the second passphrase";
+const char* const FAILED =
+    "Re-encryption failed — nothing was changed, your old passphrase still works.";
+
+constexpr uint64_t QUOTA = 10ull << 30;
+
+json_object with_quota(json_object user) {
+    user["quota_gb"] = QUOTA >> 30;
+    return user;
+}
+
+struct Vaults : ::testing::Test {
+    Panel panel{{{"web_users", {{"alice", with_quota(Panel::user("alice", "tenant"))}}}}};
+    Client alice = panel.signed_in("alice");
+    const std::string folder = panel.storage + "/alice.vault";
+    const std::string index = folder + "/.zarnvault.idx";
+
+    std::string create(const std::string& pass, const std::string& pass2) {
+        return alice.said(alice.post("/vault/create", {{"pass", pass}, {"pass2", pass2}}));
+    }
+    std::string unlock(Client& client, const std::string& pass) {
+        return client.said(client.post("/vault/unlock", {{"pass", pass}}));
+    }
+    std::string change(const std::string& current, const std::string& pass,
+                       const std::string& pass2 = "") {
+        return alice.said(alice.post(
+            "/vault/change-pass",
+            {{"current", current}, {"pass", pass}, {"pass2", pass2.empty() ? pass : pass2}}));
+    }
+    Reply store(const std::string& name, const std::string& text) {
+        return alice.upload("/vault/upload?xhr=1", {{name, text}});
+    }
+
+    // Name and blob id of every listed file, in the page's order.
+    std::vector<std::pair<std::string, std::string>> listed(Client& client) {
+        std::vector<std::pair<std::string, std::string>> files;
+        const std::string page = client.get("/vault").body;
+        const std::string title = "<span title=\"", link = "href=\"/vault/dl/";
+        for (size_t at = 0; (at = page.find(title, at)) != page.npos;) {
+            at += title.size();
+            const size_t id = page.find(link, at) + link.size();
+            files.emplace_back(page.substr(at, page.find('"', at) - at), page.substr(id, 32));
+        }
+        return files;
+    }
+    std::map<std::string, std::string> contents(Client& client) {
+        std::map<std::string, std::string> texts;
+        for (const auto& [name, id] : listed(client))
+            texts[name] = client.get("/vault/dl/" + id).body;
+        return texts;
+    }
+    std::vector<std::string> on_disk(std::string_view ending) const {
+        std::vector<std::string> names;
+        for (const Entry& entry : list_folder(folder))
+            if (entry.name.ends_with(ending)) names.push_back(entry.name);
+        return names;
+    }
+    std::string blob_of(const std::string& name) {
+        for (const auto& [listed_name, id] : listed(alice))
+            if (listed_name == name) return folder + "/" + id + ".tv";
+        return "";
+    }
+    bool pending() const {  // a change that neither ended nor was undone
+        return !member(member(member(panel.settings(), "web_users"), "alice"), "vault_prev")
+                    .is_null();
+    }
+};
+
+TEST_F(Vaults, AreCreatedLockedUnlockedAndReset) {
+    EXPECT_EQ(create("only eleven", "different"), "The passphrase must be at least 12 characters.");
+    EXPECT_EQ(create("twelve chars", "twelve Chars"), "The passphrases do not match.");
+    EXPECT_FALSE(exists(folder));
+    EXPECT_EQ(create(" ășțîâ ășțîâ", " ășțîâ ășțîâ"), "Vault created and unlocked.");
+    EXPECT_EQ(create(FIRST, FIRST), "A vault already exists.");
+    EXPECT_EQ(lstat_of(folder)->st_mode & 07777, 0700u);
+    EXPECT_EQ(store("a.txt", "secret").status, 200);
+    EXPECT_EQ(contents(alice), (std::map<std::string, std::string>{{"a.txt", "secret"}}));
+
+    const std::string blob = "/vault/dl/" + listed(alice)[0].second;
+    Client elsewhere = panel.signed_in("alice"), admin = panel.signed_in("admin");
+    EXPECT_EQ(elsewhere.get(blob).status, 403);
+    alice.post("/vault/lock");
+    EXPECT_EQ(alice.get(blob).status, 403);
+    EXPECT_EQ(store("b.txt", "x").body, R"({"ok": false, "msg": "Locked"})");
+    EXPECT_TRUE(listed(alice).empty());
+    EXPECT_EQ(unlock(alice, "ășțîâ ășțîâ"), "Wrong passphrase.");
+    EXPECT_EQ(unlock(alice, " ășțîâ ășțîâ"), "");
+    EXPECT_EQ(unlock(elsewhere, " ășțîâ ășțîâ"), "");
+    EXPECT_EQ(alice.get(blob).body, "secret");
+    EXPECT_EQ(admin.get(blob).status, 403);
+    admin.post("/vault/create", {{"pass", FIRST}, {"pass2", FIRST}});
+    EXPECT_EQ(admin.get(blob).status, 404) << "another user's vault";
+
+    // Whoever still had it open can't write into the next one.
+    make_folders(panel.storage + "/alice/Vault");
+    EXPECT_EQ(alice.said(alice.post("/vault/reset")), "Vault reset. You can create a new one.");
+    EXPECT_FALSE(exists(folder));
+    EXPECT_TRUE(is_folder(panel.storage + "/alice/Vault"));
+    EXPECT_EQ(create(FIRST, FIRST), "Vault created and unlocked.");
+    EXPECT_EQ(elsewhere.upload("/vault/upload?xhr=1", {{"old.txt", "x"}}).status, 403);
+    EXPECT_TRUE(listed(alice).empty());
+}
+
+TEST_F(Vaults, TakeFilesUnderTheNamesPeopleGave) {
+    create(FIRST, FIRST);
+    const struct {
+        std::string relpath, filename, name;
+    } cases[] = {
+        {"", "b.txt", "b.txt"},
+        {"", "A.txt", "A.txt"},
+        {" \\docs\\a.txt ", "x", "docs/a.txt"},
+        {"", "x/y/Bericht über.pdf", "Bericht über.pdf"},
+        {"", "<img src=x onerror=alert(1)>", "&lt;img src=x onerror=alert(1)&gt;"},
+        {std::string(300, 'z'), "x", std::string(255, 'z')},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(alice
+                      .upload("/vault/upload?xhr=0&relpath=" + percent_encode(c.relpath),
+                              {{c.filename, c.name}})
+                      .body,
+                  R"({"ok": true, "msg": ""})");
+    std::vector<std::string> names;
+    for (const auto& [name, id] : listed(alice)) names.push_back(name);
+    EXPECT_EQ(names, (std::vector<std::string>{cases[4].name, "A.txt", "b.txt", "Bericht über.pdf",
+                                               "docs/a.txt", cases[5].name}));
+    const Reply reply = alice.get("/vault/dl/" + listed(alice)[3].second);
+    EXPECT_EQ(reply.body, "Bericht über.pdf");
+    EXPECT_EQ(reply.headers.get("Content-Disposition"),
+              "attachment; filename*=UTF-8''Bericht%20%C3%BCber.pdf");
+    EXPECT_EQ(reply.headers.get("Content-Length"), "17");
+
+    // Forms without scripts, and what belongs to neither field.
+    EXPECT_EQ(alice.said(alice.upload(
+                  "/vault/upload", {{"1", "1", "files"}, {"2", "2", "files"}, {"", "", "file"}})),
+              "2 file(s) encrypted and stored.");
+    EXPECT_EQ(alice.said(alice.upload(
+                  "/vault/upload", {{"3", "3", "files"}, {"4", "4", "file"}, {"5", "5", "other"}})),
+              "1 file(s) encrypted and stored.");
+    EXPECT_EQ(alice.said(alice.upload("/vault/upload", {})), "0 file(s) encrypted and stored.");
+    EXPECT_EQ(alice.upload("/vault/upload", {}, {{"xhr", "1"}}).body,
+              R"({"ok": false, "msg": "no file"})");
+    EXPECT_EQ(listed(alice).size(), 9u);
+
+    const std::string gone = listed(alice)[0].second;
+    EXPECT_EQ(alice.post("/vault/delete/" + gone).location(), "/vault");
+    EXPECT_EQ(alice.get("/vault/dl/" + gone).status, 404);
+    EXPECT_EQ(alice.post("/vault/delete/" + gone).status, 302);
+    EXPECT_EQ(alice.post("/vault/delete/" + std::string(32, 'A')).status, 404);
+    EXPECT_EQ(alice.get("/vault/dl/" + std::string(31, 'a')).status, 404);
+    EXPECT_EQ(on_disk(".tv").size(), 8u);
+}
+
+TEST_F(Vaults, KeepToTheQuota) {
+    create(FIRST, FIRST);
+    const std::string ballast = panel.storage + "/alice/ballast";
+    make_folders(parent_path(ballast));
+    replace_file(ballast, "");
+    const auto leave = [&](uint64_t room) {  // beside what the vault takes up
+        panel.kill();                        // and forgets what it measured
+        uint64_t used = 0;
+        for (const Entry& entry : list_folder(folder))
+            used += uint64_t(lstat_of(folder + "/" + entry.name)->st_size);
+        ASSERT_EQ(truncate(ballast.c_str(), off_t(QUOTA - used - room)), 0);
+        panel.start();
+        unlock(alice, FIRST);
+    };
+    const std::string over =
+        "Storage quota exceeded — this upload would put you over your limit. Delete some files or "
+        "ask an administrator to raise your quota.";
+    leave(1000);
+    EXPECT_EQ(text_of(member(store("a", std::string(1001, 'x')).as_json(), "msg")), over);
+    EXPECT_TRUE(on_disk(".tv").empty());
+    EXPECT_EQ(store("a", std::string(1000, 'x')).status, 200);
+    leave(0);
+    EXPECT_EQ(store("b", "").status, 400);
+    leave(1000);
+    EXPECT_EQ(alice.said(alice.upload("/vault/upload", {{"first", "x", "files"},
+                                                        {"second", std::string(1001, 'x'), "files"},
+                                                        {"third", "x", "files"}})),
+              over);
+    EXPECT_EQ(contents(alice),
+              (std::map<std::string, std::string>{{"a", std::string(1000, 'x')}, {"first", "x"}}));
+}
+
+TEST_F(Vaults, FetchFilesFromTheWeb) {
+    constexpr const char* PUBLIC = "93.184.216.34";
+    ASSERT_TRUE(run({"ip", "addr", "replace", format("%s/32", PUBLIC), "dev", "lo"}).ok());
+    testing::TestServer server(
+        [](testing::Connection& client) {
+            const std::string path = split_words(client.line()).at(1);
+            while (!client.line().empty()) continue;
+            client.write("HTTP/1.1 " + std::string(path == "/missing" ? "404 Gone" : "200 OK") +
+                         "\r\n\r\nthe text");
+        },
+        PUBLIC);
+    const std::string base = format("http://%s:%d", PUBLIC, server.port());
+    const auto fetch = [&](const std::string& url) {
+        return alice.post("/vault/upload_url", {{"url", url}}).body;
+    };
+    EXPECT_EQ(fetch(base), R"({"ok": false, "error": "Vault is locked."})");
+    create(FIRST, FIRST);
+    EXPECT_EQ(fetch(" " + base + "/a/report%20final.exe?x=1 "), R"({"ok": true})");
+    EXPECT_EQ(contents(alice),
+              (std::map<std::string, std::string>{{"report_final.exe", "the text"}}));
+    const struct {
+        std::string url, error;
+    } cases[] = {
+        {"ftp://" + std::string(PUBLIC), "Only http/https links are supported."},
+        {"http://[", "Only http/https links are supported."},
+        {panel.url + "/healthz", "That address is not allowed."},
+        {base + "/missing", "Could not fetch: HTTP Error 404: Gone"},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(fetch(c.url), R"({"ok": false, "error": ")" + c.error + "\"}") << c.url;
+    EXPECT_EQ(on_disk(".tv").size(), 1u);
+}
+
+TEST_F(Vaults, TellWhatWasDamaged) {
+    create(FIRST, FIRST);
+    const std::string large(600000, 'x');
+    ASSERT_EQ(store("large", large).status, 200);
+    const auto [name, id] = listed(alice)[0];
+    const std::string path = folder + "/" + id + ".tv", blob = read_file(path),
+                      names = read_file(index);
+
+    std::string bent = blob;
+    bent.back() ^= 1;
+    replace_file(path, bent);
+    EXPECT_THROW(alice.get("/vault/dl/" + id), std::runtime_error) << "ends short";
+    replace_file(path, blob.substr(0, 300));
+    EXPECT_EQ(alice.get("/vault/dl/" + id).status, 500) << "nothing was sent yet";
+    replace_file(path, blob);
+    EXPECT_EQ(alice.get("/vault/dl/" + id).body, large);
+
+    // An index that can't be read is no empty one.
+    replace_file(index, names.substr(0, names.size() - 1));
+    EXPECT_EQ(store("new", "x").status, 500);
+    EXPECT_EQ(alice.post("/vault/delete/" + id).status, 500);
+    EXPECT_EQ(read_file(index), names.substr(0, names.size() - 1));
+    EXPECT_EQ(on_disk(".tv"), (std::vector<std::string>{id + ".tv"}));
+    EXPECT_EQ(change(FIRST, SECOND), FAILED);
+    replace_file(index, names);
+    EXPECT_EQ(contents(alice)["large"], large);
+}
+
+TEST_F(Vaults, ChangeTheirPassphrase) {
+    create(FIRST, FIRST);
+    const std::map<std::string, std::string> files{
+        {"a", "one"}, {"b", std::string(600000, 'b')}, {"c", ""}};
+    for (const auto& [name, text] : files) store(name, text);
+    replace_file(folder + "/notes", "no blob");
+    replace_file(folder + "/" + std::string(32, 'f') + ".tv",
+                 "ZVLT2 cut short");  // no index names it
+    replace_file(folder + "/" + std::string(32, 'e') + ".tv.rk", "of a change that was killed");
+    Client elsewhere = panel.signed_in("alice");
+    EXPECT_EQ(
+        elsewhere
+            .post("/vault/change-pass", {{"current", FIRST}, {"pass", SECOND}, {"pass2", SECOND}})
+            .status,
+        403);
+    unlock(elsewhere, FIRST);
+
+    EXPECT_EQ(change(SECOND, "short"), "Wrong passphrase.");
+    EXPECT_EQ(change(FIRST, "short"), "The passphrase must be at least 12 characters.");
+    EXPECT_EQ(change(FIRST, SECOND, FIRST), "The passphrases do not match.");
+    EXPECT_EQ(change(FIRST, SECOND), "Passphrase changed and the vault re-encrypted.");
+    EXPECT_EQ(contents(alice), files);
+    EXPECT_TRUE(on_disk(".rk").empty());
+    EXPECT_EQ(read_file(folder + "/notes"), "no blob");
+    EXPECT_FALSE(pending());
+    EXPECT_TRUE(panel.log().find("vault re-keyed: 4 file(s), 3 entr(ies) in the index") !=
+                std::string::npos);
+    EXPECT_EQ(elsewhere.upload("/vault/upload?xhr=1", {{"d", "x"}}).status, 403);
+    EXPECT_EQ(unlock(elsewhere, FIRST), "Wrong passphrase.");
+    EXPECT_EQ(unlock(elsewhere, SECOND), "");
+    EXPECT_EQ(contents(elsewhere), files);
+
+    // One listed file that doesn't open, and nothing changes.
+    const std::string path = blob_of("a"), blob = read_file(path);
+    replace_file(path, read_file(blob_of("b")).substr(0, 1000));
+    EXPECT_EQ(change(SECOND, FIRST), FAILED);
+    EXPECT_TRUE(panel.log().find("vault re-key aborted, nothing changed: truncated chunk") !=
+                std::string::npos);
+    EXPECT_TRUE(on_disk(".rk").empty());
+    replace_file(path, blob);
+    EXPECT_EQ(contents(alice), files);
+    EXPECT_EQ(unlock(alice, SECOND), "");
+}
+
+TEST_F(Vaults, LoseNothingOnAFullDisk) {
+    make_folders(folder);
+    ASSERT_EQ(mount("none", folder.c_str(), "tmpfs", 0, "size=3m"), 0);
+    create(FIRST, FIRST);
+    std::map<std::string, std::string> files;
+    for (int i = 0; i < 50; i++) {
+        const std::string name = "file " + std::to_string(i);
+        files[name] = std::string(40000, char('0' + i));
+        ASSERT_EQ(store(name, files[name]).status, 200);
+    }
+    EXPECT_EQ(store("too large", std::string(2 << 20, 'x')).body,
+              R"({"ok": false, "msg": "write failed"})");
+    EXPECT_EQ(change(FIRST, SECOND), FAILED);
+    EXPECT_EQ(contents(alice), files);
+    EXPECT_EQ(list_folder(folder).size(), 51u);
+    ASSERT_EQ(mount("none", folder.c_str(), "tmpfs", MS_REMOUNT, "size=9m"), 0);
+    EXPECT_EQ(change(FIRST, SECOND), "Passphrase changed and the vault re-encrypted.");
+    EXPECT_EQ(contents(alice), files);
+    umount(folder.c_str());
+}
+
+// Killed anywhere in a change, the panel finds the vault under one of the two passphrases, whole.
+TEST_F(Vaults, SurviveAKilledPassphraseChange) {
+    create(FIRST, FIRST);
+    std::map<std::string, std::string> files;
+    for (int i = 0; i < 50; i++) {
+        const std::string name = "file " + std::to_string(i);
+        files[name] = std::string(size_t(i) * 500, char('0' + i));
+        ASSERT_EQ(store(name, files[name]).status, 200);
+    }
+    std::mt19937 random(20261223);
+    std::string current = FIRST;
+    double lasts = 0;
+    int left_pending = 0;
+    for (int round = 0; round < 50; round++) {
+        const std::string next = "passphrase number " + std::to_string(round);
+        std::atomic<bool> over = false;
+        std::thread changing([&, client = alice]() mutable {
+            const double start = steady_now();
+            try {
+                client.post("/vault/change-pass",
+                            {{"current", current}, {"pass", next}, {"pass2", next}});
+                lasts = steady_now() - start;
+            } catch (const std::runtime_error&) {
+                // Killed on the way.
+            }
+            over = true;
+        });
+        // Every second time it goes by the clock, else by the copies that are there, growing or
+        // shrinking.
+        if (round % 2 == 0) {
+            usleep(useconds_t(random() % 1000 * (lasts ? lasts : 0.5) * 1000));
+        } else {
+            const size_t wanted = random() % 52;
+            const bool shrinking = random() % 4;
+            while (!over && on_disk(".rk").size() < (shrinking ? 51 : wanted)) continue;
+            while (!over && shrinking && on_disk(".rk").size() > wanted) continue;
+        }
+        panel.kill();
+        changing.join();
+        left_pending += pending();
+        panel.start();
+
+        std::vector<std::string> passphrases{current, next};
+        std::shuffle(passphrases.begin(), passphrases.end(), random);
+        if (unlock(alice, passphrases[0]) != "") {
+            std::swap(passphrases[0], passphrases[1]);
+            ASSERT_EQ(unlock(alice, passphrases[0]), "") << "round " << round;
+        }
+        ASSERT_EQ(contents(alice), files) << "round " << round;
+        ASSERT_FALSE(pending());
+        ASSERT_EQ(list_folder(folder).size(), 51u);
+        current = "after round " + std::to_string(round);
+        ASSERT_EQ(change(passphrases[0], current),
+                  "Passphrase changed and the vault re-encrypted.");
+        ASSERT_EQ(contents(alice), files);
+    }
+    EXPECT_GT(left_pending, 0) << "no kill met the moment that matters most";
+}
+
+TEST_F(Vaults, KeepWhatArrivesWhileTheyChange) {
+    std::vector<std::thread> people;
+    std::atomic<int> created = 0;
+    for (int i = 0; i < 4; i++)
+        people.emplace_back([&, client = alice]() mutable {
+            const Values form{{"pass", FIRST}, {"pass2", FIRST}};
+            created +=
+                client.said(client.post("/vault/create", form)) == "Vault created and unlocked.";
+        });
+    for (auto& person : people) person.join();
+    EXPECT_EQ(created, 1);
+    unlock(alice, FIRST);
+
+    people.clear();
+    std::mutex lock;
+    std::map<std::string, std::string> stored;
+    for (int i = 0; i < 4; i++)
+        people.emplace_back([&, i, client = alice]() mutable {
+            for (int k = 0; k < 20; k++) {
+                const std::string name = std::to_string(i) + "-" + std::to_string(k);
+                if (client.upload("/vault/upload?xhr=1", {{name, name}}).status != 200) break;
+                std::lock_guard guard(lock);
+                stored[name] = name;
+            }
+        });
+    EXPECT_EQ(change(FIRST, SECOND), "Passphrase changed and the vault re-encrypted.");
+    for (auto& person : people) person.join();
+    EXPECT_EQ(contents(alice), stored);
+    EXPECT_EQ(on_disk(".tv").size(), stored.size());
+}
+
+}  // namespace
+}  // namespace zarn::vault
