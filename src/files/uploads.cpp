@@ -7,6 +7,7 @@
 #include "core/constants.h"
 #include "files/paths.h"
 #include "files/store.h"
+#include "platform/log.h"
 #include "platform/text.h"
 #include "web/language.h"
 #include "web/paths.h"
@@ -138,7 +139,12 @@ Response upload() {
     const uint64_t declared = request().content_length();
     if (target.in_query && declared && accounts::quota_would_exceed(declared))
         return answer(target, over_quota(413));
-    return answer(target, receive(target));
+    try {
+        return answer(target, receive(target));
+    } catch (const OsError& error) {  // a full disk, most of all
+        log_error("upload: %s", error);
+        return answer(target, {false, error.reason(), 500});
+    }
 }
 
 }  // namespace zarn::files

@@ -62,7 +62,8 @@ class MultipartReader {
         headers = {};
         for (std::string text = line(); !text.empty(); text = line()) {
             size_t colon = text.find(':');
-            if (colon == text.npos || headers.fields().size() == 100) fail(400);
+            bool broken = text.find_first_of(std::string_view("\r\n\0", 3)) != text.npos;
+            if (colon == text.npos || broken || headers.fields().size() == 100) fail(400);
             headers.add(text.substr(0, colon), trim(text.substr(colon + 1)));
         }
         return true;

@@ -47,7 +47,8 @@ void IncomingFile::write(std::string_view piece) {
 
 void IncomingFile::vault_store(const std::string& name) {
     check_quota(blob_.size());
-    if (::fdatasync(spool_.fd.get()) != 0) throw_errno();  // takes its time: before the lock
+    // A large file takes its time: not while others wait for the lock.
+    if (blob_.size() > CHECK_EVERY && ::fdatasync(spool_.fd.get()) != 0) throw_errno();
     const auto lock = lock_vault();
     const auto key = vault_get_key();
     if (!key) throw ValueError(web::t("vault_locked"));

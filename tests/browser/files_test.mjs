@@ -147,3 +147,20 @@ panelTest("pasted pictures get names of their own, and dropped addresses are fet
   assert.deepEqual(sent.sort(), ["HTTP://b.example/", "https://a.example/x.png?size=1", "https://c.example/z.jpg"]);
   panel.complaints.length = 0;  // the browser names the refused requests
 });
+
+panelTest("an upload that stalls is given up, and the next one goes on", settings, async (panel) => {
+  mkdirSync(join(panel.storage, "alice"));
+  const page = await panel.open("/browse/", { user: "alice" });
+  await page.clock.install();
+  await page.reload();
+  await page.route("**/upload?*", () => {}, { times: 1 });  // never sent, never answered
+  await page.setInputFiles("#filepick", ["a.txt", "b.txt"].map((name) => ({ name, mimeType: "text/plain", buffer: Buffer.from(name) })));
+  await page.clock.runFor(59000);
+  assert.deepEqual(await page.locator(".dzpct").allTextContents(), ["0%", "0%"]);
+  await page.clock.runFor(7000);
+  await page.locator(".up.done", { hasText: "b.txt" }).waitFor();
+  assert.match(await page.locator(".up.bad", { hasText: "a.txt" }).innerText(), /stalled[^]*⏱/);
+  await page.clock.runFor(1000);  // time enough to reload, which would hide what went wrong
+  assert.equal(await page.locator(".up").count(), 2);
+  assert.deepEqual(readdirSync(join(panel.storage, "alice")), ["b.txt"]);
+});

@@ -83,6 +83,16 @@ TEST_F(Uploads, AreRefusedWithAReason) {
     EXPECT_FALSE(exists(at("alice.vault")));
 }
 
+TEST_F(Uploads, LeaveNothingOnAFullDiskAndSaySo) {
+    ASSERT_TRUE(run({"mount", "-t", "tmpfs", "-o", "size=64k", "disk", at("alice/in")}).ok());
+    const Reply reply = admin.upload("/upload?xhr=1&base=" + path_token("alice/in"),
+                                     {{"large.bin", std::string(100'000, 'x')}});
+    EXPECT_EQ(reply.status, 500);
+    EXPECT_EQ(reply.body, "{\"ok\": false, \"msg\": \"No space left on device\"}");
+    EXPECT_TRUE(list_folder(at("alice/in")).empty());
+    run({"umount", at("alice/in")});
+}
+
 TEST_F(Uploads, TwentyOfOneNameAreTwentyFiles) {
     std::vector<std::thread> clients;
     for (int i = 0; i < 20; i++)

@@ -102,6 +102,7 @@ TEST_F(UrlFetch, RefusesWithAReason) {
         {"https://LOCALHOST/a.png", not_allowed},
         {"http://[::ffff:192.168.1.1]/a.png", not_allowed},
         {"http://no-such-host.invalid/a.png", not_allowed},
+        {"http://poză.invalid/a.png", not_allowed},
         {base + "/a%2EEXE", dangerous},
         {base + "/type/text/javascript", dangerous},
         {base + "/missing", "Could not fetch: HTTP Error 404: Nothing Here"},

@@ -161,6 +161,9 @@ TEST(Multipart, NeverPassesOffHalfAFileAsAWholeOne) {
     EXPECT_TRUE(request.files().empty());
     EXPECT_EQ(status_of([&] { with_body("multipart/form-data", whole).files(); }), 400);
     EXPECT_TRUE(with_body(MULTIPART, "").files().empty());
+    std::string bent = whole;
+    bent[whole.find("b.txt")] = '\0';
+    EXPECT_EQ(status_of([&] { with_body(MULTIPART, bent).files(); }), 400);
 }
 
 TEST(Multipart, HandsFilePartsOverAsTheyArrive) {

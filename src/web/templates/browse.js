@@ -68,9 +68,8 @@ const makeLink = async (button, path) => {
     if (!ok) throw new Error("refused");
     box.querySelector(".dlname").textContent = name;
     box.querySelector(".note").textContent = {{ t("dl_link_valid")|tojson }}.replace("{h}", hours);
-    box.querySelector("input").value = url;
     openBox(box);
-    box.querySelector("input").focus();
+    showLink(box.querySelector("input"), url);
   } catch {
     alert({{ t("dl_link_err")|tojson }});
   }

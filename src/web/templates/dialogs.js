@@ -16,6 +16,12 @@ document.addEventListener("keydown", (event) => {
   if (event.key === "Escape") document.querySelectorAll(".fvmodal.show").forEach(closeBox);
 });
 
+const showLink = (field, url) => {
+  field.value = url;
+  field.setSelectionRange(0, 0);  // or its end would show
+  field.focus();
+};
+
 // A link in a field, with a button that copies it. The line below, or else the button itself, says so
 // for a moment.
 const copyFrom = async (button) => {

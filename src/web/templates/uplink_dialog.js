@@ -22,10 +22,7 @@ uplinkForm.addEventListener("submit", async (event) => {
       uplinkForm.hidden = true;
       uplinkMade.hidden = false;
       uplinkMade.querySelector(".note").textContent = has_pw ? {{ t("ul_share_note_pw")|tojson }} : {{ t("ul_share_note")|tojson }};
-      const field = uplinkMade.querySelector("input");
-      field.value = url;
-      field.setSelectionRange(0, 0);  // or its end would show
-      field.focus();
+      showLink(uplinkMade.querySelector("input"), url);
     } else {
       alert(error || {{ t("ul_err")|tojson }});
     }
