@@ -18,6 +18,7 @@
 #include "platform/text.h"
 #include "vault/names.h"
 #include "web/paths.h"
+#include "web/validate.h"
 
 namespace zarn::accounts {
 namespace {
@@ -140,7 +141,8 @@ struct Tree {
         std::vector<std::pair<std::string, std::string>> keyed;
         try {
             for (const Entry& entry : list_folder(path.empty() ? root : join_path(root, path)))
-                if (entry.type == DT_DIR && entry.name != "lost+found" && !(path.empty() && is_hidden(entry.name, root)))
+                // An account's form would refuse other names.
+                if (entry.type == DT_DIR && web::valid_folder(entry.name) && !(path.empty() && is_hidden(entry.name, root)))
                     keyed.emplace_back(lower(entry.name), entry.name);
         } catch (const OsError&) {
             return {};  // gone, or not to be read: it has nothing to offer

@@ -29,6 +29,7 @@ struct TreeLimits {
     int per_folder = 5;
     size_t rows = 500;
 };
-json_array list_folder_tree(const std::string& root = "", const TreeLimits& limits = {});  // path depth name
+// The folders that an account can be given: path depth name.
+json_array list_folder_tree(const std::string& root = "", const TreeLimits& limits = {});
 
 }  // namespace zarn::accounts

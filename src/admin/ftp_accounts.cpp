@@ -3,6 +3,8 @@
 #include <pwd.h>
 #include <unistd.h>
 
+#include <mutex>
+
 #include "accounts/ftp_service.h"
 #include "accounts/groups.h"
 #include "accounts/quota.h"
@@ -44,6 +46,13 @@ bool system_user_exists(const std::string& name) {
     return found != nullptr;
 }
 
+// Accounts are made, moved and deleted one after the other: a form sent twice would otherwise take
+// back the folder and the account that its twin has just made.
+std::mutex& accounts_lock() {
+    static std::mutex& lock = *new std::mutex;
+    return lock;
+}
+
 // --- Homes ---
 
 // The folder that a form asks for: one of the tree, or a new one. `unnamed` stands for a new folder
@@ -78,6 +87,7 @@ struct Home {
     bool is_new;  // made for this account
     std::string group = {};
     bool belongs_to_another = false;  // it keeps its owner and group
+    mode_t mode = 0750;
 };
 
 // Makes the folder if need be and picks the group: that of the account which already owns the
@@ -94,11 +104,14 @@ Home prepare_home(const std::string& path, const std::string& account) {
     if (!incumbent.empty() && incumbent != account) {
         home.group = accounts::acct_group(incumbent);
         home.belongs_to_another = !home.is_new;
-        return home;
+    } else {
+        std::string tenant = owners.owning_tenant_of(path);
+        if (tenant.empty() && !web::is_admin()) tenant = session().text("user");
+        home.group = accounts::ensure_tenant_group(tenant.empty() ? account : tenant);
     }
-    std::string tenant = owners.owning_tenant_of(path);
-    if (tenant.empty() && !web::is_admin()) tenant = session().text("user");
-    home.group = accounts::ensure_tenant_group(tenant.empty() ? account : tenant);
+    // Who lives further down with another group must still get through.
+    for (const std::string& inner : owners.accounts_under(path))
+        if (inner != account && accounts::acct_group(inner) != home.group) home.mode = 0751;
     return home;
 }
 
@@ -108,7 +121,7 @@ void move_in(const Home& home, const std::string& account) {
         const RunResult result = run({"chown", "-h", account + ":" + home.group, home.path});
         if (!result.ok()) throw std::runtime_error(complaint(result));
     }
-    if (::chmod(c_path(home.path), 0750) != 0) throw_errno(home.path);
+    if (::chmod(c_path(home.path), home.mode) != 0) throw_errno(home.path);
 }
 
 void leave(const Home& home) {
@@ -175,6 +188,7 @@ void check_new_account(const std::string& name, const std::string& password) {
 std::string create_account(const std::string& name, const std::string& password) {
     check_new_account(name, password);
     const std::string folder = chosen_folder("__new__", name), path = checked_home(folder);
+    const std::lock_guard lock(accounts_lock());
     if (system_user_exists(name)) throw ValueError("System user '" + name + "' already exists.");
 
     const Home home = prepare_home(path, name);
@@ -212,6 +226,7 @@ void follow_suspension(const std::string& account, const std::string& from, cons
 }
 
 void change_home(const accounts::FtpAccount& account, const std::string& path) {
+    const std::lock_guard lock(accounts_lock());
     const Home home = prepare_home(path, account.name);
     const RunResult result = run({"usermod", "-d", path, account.name});
     if (!result.ok()) {
@@ -287,6 +302,14 @@ std::string after_folder(const accounts::FtpAccount& account, bool purge) {
 
 }  // namespace
 
+std::string delete_account(const std::string& name) {
+    const std::lock_guard lock(accounts_lock());
+    const RunResult result = run({"userdel", name});
+    if (!result.ok() && system_user_exists(name)) return complaint(result);
+    accounts::userlist_remove(name);
+    return "";
+}
+
 Response add_user() {
     if (!web::is_admin() && Owners().tenant_ftp_accounts(session().text("user")).size() >=
                                 size_t(FTP_ACCOUNTS_PER_TENANT))
@@ -334,11 +357,8 @@ Response del_user() {
     // A name that is only left in the list belongs to nobody's area.
     if (!account || !(account->has_unix_user ? owners.account_in_jail(name) : web::is_admin()))
         fail(403);
-    const RunResult result = run({"userdel", name});
-    // Somebody may be logged in: then nothing has happened, and nothing must be said to have.
-    if (!result.ok() && system_user_exists(name))
-        return back_home("Account '" + name + "' could not be deleted: " + complaint(result));
-    accounts::userlist_remove(name);
+    if (const std::string problem = delete_account(name); !problem.empty())
+        return back_home("Account '" + name + "' could not be deleted: " + problem);
     const bool purge = request().form().get("purge") == "1";
     return back_home("Account '" + name + "' deleted." + after_folder(*account, purge), "ok");
 }

@@ -16,10 +16,13 @@
 namespace zarn::admin {
 namespace {
 
-std::string rotated(int number) { return APP_LOG_FILE + "." + std::to_string(number); }
+std::string rotated(int number) {
+    return APP_LOG_FILE + "." + std::to_string(number);
+}
 
 bool ends_line(uint32_t c) {
-    return (c >= 0x0a && c <= 0x0d) || (c >= 0x1c && c <= 0x1e) || c == 0x85 || c == 0x2028 || c == 0x2029;
+    return (c >= 0x0a && c <= 0x0d) || (c >= 0x1c && c <= 0x1e) || c == 0x85 || c == 0x2028 ||
+           c == 0x2029;
 }
 
 std::vector<std::string> lines_of(std::string_view text) {

@@ -4,13 +4,13 @@
 
 #include "accounts/owners.h"
 #include "accounts/users.h"
+#include "admin/ftp_accounts.h"
 #include "core/constants.h"
 #include "core/db.h"
 #include "core/settings.h"
 #include "files/upload_links.h"
 #include "platform/files.h"
 #include "platform/log.h"
-#include "platform/process.h"
 #include "platform/text.h"
 #include "scheduler/jobs.h"
 #include "vault/keys.h"
@@ -19,20 +19,27 @@
 namespace zarn::admin {
 namespace {
 
+// Ends at the first account that is in use: its backup must not lose the folder it writes to.
 void delete_accounts(const std::string& name, TenantDeletion& result) {
     for (const std::string& account : accounts::Owners().tenant_ftp_accounts(name)) {
-        const RunResult deleted = run({"userdel", account});
-        if (deleted.ok()) {
-            accounts::userlist_remove(account);
-            result.accounts++;
-        } else {
-            result.left.push_back("FTP account " + account + " (" + trim(deleted.err) + ")");
-        }
+        result.in_use = delete_account(account);
+        if (!result.in_use.empty()) return;
+        result.accounts++;
     }
 }
 
+// Deleting much data takes a while, in which nothing new may come.
+void end_sign_in(const std::string& name) {
+    accounts::change_user(name, [](json_object& record) {
+        record["hash"] = "";
+        record["sess_epoch"] = int_of(member(record, "sess_epoch")) + 1;
+    });
+    vault::drop_keys_of(name);
+}
+
 void delete_folder(const std::string& path, const char* what, TenantDeletion& result) {
-    if (!remove_tree(path)) result.left.push_back(std::string(what) + " (some files could not be removed)");
+    if (!remove_tree(path))
+        result.left.push_back(std::string(what) + " (some files could not be removed)");
 }
 
 void delete_password_manager(const std::string& owner) {
@@ -49,8 +56,10 @@ void delete_password_manager(const std::string& owner) {
 void retire_vault(json_object& settings, const std::string& name) {
     json_array names;
     if (const auto old = member(settings, "vaults_retired").if_array()) names = *old;
-    if (std::find(names.begin(), names.end(), json(name)) == names.end()) names.push_back(json(name));
-    std::sort(names.begin(), names.end(), [](const json& a, const json& b) { return text_of(a) < text_of(b); });
+    if (std::find(names.begin(), names.end(), json(name)) == names.end())
+        names.push_back(json(name));
+    std::sort(names.begin(), names.end(),
+              [](const json& a, const json& b) { return text_of(a) < text_of(b); });
     settings["vaults_retired"] = std::move(names);
 }
 
@@ -58,24 +67,25 @@ void retire_vault(json_object& settings, const std::string& name) {
 
 TenantDeletion delete_tenant(const std::string& name, bool purge) {
     TenantDeletion result;
+    if (purge) delete_accounts(name, result);
+    if (!result.in_use.empty()) return result;
+    end_sign_in(name);
+    files::delete_all_upload_links(name);
+    result.jobs = scheduler::delete_jobs_of(name);
+    if (result.jobs) log_info("tenant %r deleted: removed %d scheduler job(s)", name, result.jobs);
+    delete_password_manager(name);
     const std::string vault = vault::vault_dir_for(name);
-    vault::drop_keys_of(name);  // an upload on its way must not write it again
     if (purge) {
-        delete_accounts(name, result);
         delete_folder(join_path(STORAGE_ROOT, name), "its folder", result);
         delete_folder(vault, "its vault", result);
     }
-    result.jobs = scheduler::delete_jobs_of(name);
-    delete_password_manager(name);
-    files::delete_all_upload_links(name);
-    if (result.jobs) log_info("tenant %r deleted: removed %d scheduler job(s)", name, result.jobs);
-    accounts::drop_reset_tokens(name);
     CONFIG.update([&](json_object& settings) {
         if (exists(vault)) retire_vault(settings, name);
         if (auto users = settings.if_contains("web_users"); users && users->is_object())
             remove_member(users->get_object(), name);
     });
     save_config();
+    accounts::drop_reset_tokens(name);  // last, when nobody can ask for another
     return result;
 }
 

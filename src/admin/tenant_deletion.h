@@ -7,6 +7,7 @@
 namespace zarn::admin {
 
 struct TenantDeletion {
+    std::string in_use;  // why nothing was deleted: an FTP account is at work
     int accounts = 0, jobs = 0;
     std::vector<std::string> left;  // what could not be deleted, with the reason, in short English
 };

@@ -36,9 +36,13 @@ Response to_list(const std::string& text, const std::string& category = "err") {
     return back(url_for("tenants"), text, category);
 }
 
-bool is_tenant(const std::string& name) { return text_of(accounts::user_value(name, "role")) == "tenant"; }
+bool is_tenant(const std::string& name) {
+    return text_of(accounts::user_value(name, "role")) == "tenant";
+}
 
-std::string home_of(const std::string& name) { return join_path(STORAGE_ROOT, name); }
+std::string home_of(const std::string& name) {
+    return join_path(STORAGE_ROOT, name);
+}
 
 std::optional<int64_t> parse_quota_gb(const std::string& text) {
     constexpr int64_t MOST = 1'000'000;
@@ -61,7 +65,8 @@ json_array list_tenants() {
     const auto sizes = accounts::shown_sizes(folders);
     json_array rows;
     for (size_t i = 0; i < names.size(); i++) {
-        const uint64_t used = sizes[2 * i] + sizes[2 * i + 1], quota = accounts::user_quota_bytes(names[i]);
+        const uint64_t used = sizes[2 * i] + sizes[2 * i + 1],
+                       quota = accounts::user_quota_bytes(names[i]);
         rows.push_back({{"name", names[i]},
                         {"href", files::browse_href(names[i])},
                         {"email", text_of(accounts::user_value(names[i], "email"))},
@@ -77,7 +82,8 @@ json_array list_tenants() {
 // --- Creation ---
 
 struct NewTenant {
-    std::string name = field("username"), password = request().form().get("password"), email = field("email");
+    std::string name = field("username"), password = request().form().get("password"),
+                email = field("email");
     std::optional<int64_t> quota =
         parse_quota_gb(request().form().get("quota_gb", std::to_string(DEFAULT_QUOTA_GB)));
 };
@@ -96,10 +102,13 @@ std::optional<std::string> problem_with(const NewTenant& tenant) {
     if (!web::valid_email(tenant.email)) return BAD_EMAIL;
     if (RESERVED_ACCOUNTS.contains(tenant.name))
         return "'" + tenant.name + "' is reserved by the system and cannot be used.";
-    if (accounts::is_web_user(tenant.name)) return "A web user named '" + tenant.name + "' already exists.";
-    if (host::is_datastore_name(tenant.name)) return "That name is reserved for storage datastores.";
+    if (accounts::is_web_user(tenant.name))
+        return "A web user named '" + tenant.name + "' already exists.";
+    if (host::is_datastore_name(tenant.name))
+        return "That name is reserved for storage datastores.";
     if (takes_a_folder(tenant.name))
-        return "'" + tenant.name + "' collides with an existing folder or account in /storage. Pick another name.";
+        return "'" + tenant.name +
+               "' collides with an existing folder or account in /storage. Pick another name.";
     if (!tenant.quota) return BAD_QUOTA;
     return {};
 }
@@ -124,17 +133,19 @@ bool store_tenant(const NewTenant& tenant) {
 }
 
 std::string welcome(const NewTenant& tenant) {
-    if (!accounts::mail_configured()) return " Mail isn't configured, so no welcome email was sent.";
+    if (!accounts::mail_configured())
+        return " Mail isn't configured, so no welcome email was sent.";
     const auto result = accounts::send_mail(
         tenant.email, "Your ZarnStorage account",
-        accounts::branded_email(
-            "Welcome to ZarnStorage",
-            {"An administrator created a ZarnStorage account for you.", "Username: " + tenant.name,
-             "Password: " + tenant.password,
-             "Please sign in and change your password under Settings. You can also use “Forgot password?” on the "
-             "sign-in page at any time."},
-            accounts::MailButton{"Sign in", web::mail_url("login")}));
-    return result.ok ? " A welcome email was sent." : " (welcome email failed: " + result.detail + ")";
+        accounts::branded_email("Welcome to ZarnStorage",
+                                {"An administrator created a ZarnStorage account for you.",
+                                 "Username: " + tenant.name, "Password: " + tenant.password,
+                                 "Please sign in and change your password under Settings. You can "
+                                 "also use “Forgot password?” on the "
+                                 "sign-in page at any time."},
+                                accounts::MailButton{"Sign in", web::mail_url("login")}));
+    return result.ok ? " A welcome email was sent."
+                     : " (welcome email failed: " + result.detail + ")";
 }
 
 // --- Editing ---
@@ -158,8 +169,10 @@ Response edit_page(const std::string& name) {
 accounts::MailBody new_password_mail(const std::string& name, const std::string& password) {
     return accounts::branded_email(
         "Your password was reset",
-        {"Hello " + name + ",", "An administrator reset your ZarnStorage password. Your new sign-in details are below.",
-         "Username: " + name, "New password: " + password, "Please sign in and change it under Settings if you like."},
+        {"Hello " + name + ",",
+         "An administrator reset your ZarnStorage password. Your new sign-in details are below.",
+         "Username: " + name, "New password: " + password,
+         "Please sign in and change it under Settings if you like."},
         accounts::MailButton{"Sign in", web::mail_url("login")});
 }
 
@@ -167,16 +180,20 @@ accounts::MailBody set_password_mail(const std::string& name) {
     return accounts::branded_email(
         "Set your password",
         {"Hello " + name + ",",
-         "An administrator asked us to send you a link to set your ZarnStorage password. Click the button below to "
+         "An administrator asked us to send you a link to set your ZarnStorage password. Click the "
+         "button below to "
          "choose a new password. This link is valid for 1 hour.",
          "If you didn't expect this, you can ignore this email."},
-        accounts::MailButton{"Set password", web::mail_url("reset_web", {{"token", accounts::make_reset_token(name)}})});
+        accounts::MailButton{
+            "Set password",
+            web::mail_url("reset_web", {{"token", accounts::make_reset_token(name)}})});
 }
 
 }  // namespace
 
 Response tenants() {
-    return web::page("TENANTS", {{"tenants", list_tenants()}, {"mail_on", accounts::mail_configured()}});
+    return web::page("TENANTS",
+                     {{"tenants", list_tenants()}, {"mail_on", accounts::mail_configured()}});
 }
 
 Response tenant_add() {
@@ -185,7 +202,8 @@ Response tenant_add() {
     make_folders(home_of(tenant.name));
     if (::chmod(home_of(tenant.name).c_str(), 0755) != 0) throw_errno(home_of(tenant.name));
     accounts::ensure_tenant_group(tenant.name);
-    if (!store_tenant(tenant)) return to_list("A web user named '" + tenant.name + "' already exists.");
+    if (!store_tenant(tenant))
+        return to_list("A web user named '" + tenant.name + "' already exists.");
     return to_list("Tenant '" + tenant.name + "' created." + welcome(tenant), "ok");
 }
 
@@ -194,14 +212,26 @@ Response tenant_delete() {
     if (!is_tenant(name)) return to_list("Unknown tenant.");
     const bool purge = request().form().get("purge") == "1";
     const TenantDeletion result = delete_tenant(name, purge);
-    const std::string jobs = result.jobs ? format(" %d scheduled job(s) removed.", result.jobs) : "";
+    if (!result.in_use.empty())
+        return to_list("Tenant '" + name +
+                       "' was not deleted, its data is still there: " + result.in_use);
+    const std::string jobs =
+        result.jobs ? format(" %d scheduled job(s) removed.", result.jobs) : "";
     if (!purge)
-        return to_list("Tenant '" + name + "' login removed. Its folder and FTP accounts were kept (now visible to admins "
-                       "at the storage root)." + jobs, "ok");
+        return to_list(
+            "Tenant '" + name +
+                "' login removed. Its folder and FTP accounts were kept (now visible to admins "
+                "at the storage root)." +
+                jobs,
+            "ok");
     if (result.left.empty())
-        return to_list(format("Tenant '%s' deleted with all data (%d FTP account(s) and its folder removed).%s", name,
-                              result.accounts, jobs), "ok");
-    return to_list("Tenant '" + name + "' login removed, but not all of its data could be deleted. Left: " +
+        return to_list(
+            format(
+                "Tenant '%s' deleted with all data (%d FTP account(s) and its folder removed).%s",
+                name, result.accounts, jobs),
+            "ok");
+    return to_list("Tenant '" + name +
+                   "' login removed, but not all of its data could be deleted. Left: " +
                    join(result.left, ", ") + "." + jobs);
 }
 
@@ -228,38 +258,50 @@ Response ftp_enable() {
     if (!is_tenant(name)) fail(403);
     const std::string here = admin ? url_for("tenant_edit", {{"name", name}}) : url_for("index");
     switch (accounts::reenable_ftp(name)) {
-        case accounts::Reenabled::still_over: return back(here, web::t("ftp_still_over"));
+        case accounts::Reenabled::still_over:
+            return back(here, web::t("ftp_still_over"));
         case accounts::Reenabled::partly:
             log_error("quota: manual re-enable could not unlock every account for %s", name);
             return back(here, web::t("ftp_enable_partial"));
-        case accounts::Reenabled::done: break;
+        case accounts::Reenabled::done:
+            break;
     }
     log_info("quota: FTP manually enabled tenant=%s by=%s", name, session().text("user"));
     return back(here, web::t("ftp_enabled_ok"), "ok");
 }
 
 Response tenant_reset() {
-    const std::string name = field("username"), email = text_of(accounts::user_value(name, "email"));
+    const std::string name = field("username"),
+                      email = text_of(accounts::user_value(name, "email"));
     if (!is_tenant(name)) return to_list("Invalid request.");
     if (!accounts::mail_configured())
-        return to_list("Mail isn't configured, so the new password can't be delivered. Set up the mail account in Settings first.");
-    if (email.empty()) return to_list("'" + name + "' has no email on file, so the new password can't be sent.");
+        return to_list(
+            "Mail isn't configured, so the new password can't be delivered. Set up the mail "
+            "account in Settings first.");
+    if (email.empty())
+        return to_list("'" + name + "' has no email on file, so the new password can't be sent.");
     const std::string password = web::gen_password();
-    const auto sent = accounts::send_mail(email, "Your ZarnStorage password was reset", new_password_mail(name, password));
+    const auto sent = accounts::send_mail(email, "Your ZarnStorage password was reset",
+                                          new_password_mail(name, password));
     // Only a password that has reached its owner comes into force.
     if (!sent.ok)
-        return to_list("Reset cancelled — could not send the email (" + sent.detail + "). The password was left unchanged.");
+        return to_list("Reset cancelled — could not send the email (" + sent.detail +
+                       "). The password was left unchanged.");
     accounts::set_web_password(name, password);
     return to_list("New password generated and emailed to " + email + ".", "ok");
 }
 
 Response tenant_sendlink() {
-    const std::string name = field("username"), email = text_of(accounts::user_value(name, "email"));
+    const std::string name = field("username"),
+                      email = text_of(accounts::user_value(name, "email"));
     if (!is_tenant(name)) return to_list("Unknown user.");
     if (email.empty()) return to_list("'" + name + "' has no email on file.");
-    if (!accounts::mail_configured()) return to_list("Mail isn't configured — set it up in Settings first.");
-    const auto sent = accounts::send_mail(email, "Set your ZarnStorage password", set_password_mail(name));
-    return sent.ok ? to_list("Reset link sent to " + email + ".", "ok") : to_list("Send failed: " + sent.detail);
+    if (!accounts::mail_configured())
+        return to_list("Mail isn't configured — set it up in Settings first.");
+    const auto sent =
+        accounts::send_mail(email, "Set your ZarnStorage password", set_password_mail(name));
+    return sent.ok ? to_list("Reset link sent to " + email + ".", "ok")
+                   : to_list("Send failed: " + sent.detail);
 }
 
 }  // namespace zarn::admin

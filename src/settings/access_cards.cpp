@@ -34,11 +34,14 @@ void save_sign_out() {
         all["session_timeout_min"] = minutes;
     });
     save_config();
-    log_warning("session idle timeout %s (%d min) by %s", on ? "ENABLED" : "DISABLED", minutes, session().text("user"));
+    log_warning("session idle timeout %s (%d min) by %s", on ? "ENABLED" : "DISABLED", minutes,
+                session().text("user"));
     flash(web::t("sesto_saved"));
 }
 
-json_object ftp_encryption_values() { return {{"plain", CONFIG.on("allow_plain_ftp")}}; }
+json_object ftp_encryption_values() {
+    return {{"plain", CONFIG.on("allow_plain_ftp")}};
+}
 
 void save_ftp_encryption() {
     const bool plain = ticked("allow_plain_ftp");
@@ -50,7 +53,9 @@ void save_ftp_encryption() {
     flash(message, ok ? "ok" : "err");
 }
 
-json_object quota_grace_values() { return {{"days", accounts::quota_grace_days()}}; }
+json_object quota_grace_values() {
+    return {{"days", accounts::quota_grace_days()}};
+}
 
 void save_quota_grace() {
     const int64_t days = sent_number("quota_grace_days", 0, 0, 90);
@@ -62,7 +67,9 @@ void save_quota_grace() {
         if (days == 0 || !listed.is_array()) return;
         for (const json& name : listed.get_array()) {
             json* users = all.if_contains("web_users");
-            json* record = users && users->is_object() ? users->get_object().if_contains(text_of(name)) : nullptr;
+            json* record = users && users->is_object()
+                               ? users->get_object().if_contains(text_of(name))
+                               : nullptr;
             if (!record || !record->is_object()) continue;
             record->get_object()["quota_grace_until"] = now() + double(days) * 86400;
             affected.push_back(text_of(name));
@@ -71,10 +78,14 @@ void save_quota_grace() {
     save_config();
     for (const std::string& name : affected) accounts::apply_quota_enforcement(name);
     flash(web::t("qgrace_saved") +
-          (affected.empty() ? "" : fill(web::t("qgrace_applied"), {{"n", std::to_string(affected.size())}})));
+          (affected.empty()
+               ? ""
+               : fill(web::t("qgrace_applied"), {{"n", std::to_string(affected.size())}})));
 }
 
-json_object logging_values() { return {{"on", CONFIG.on("logging_enabled", true)}}; }
+json_object logging_values() {
+    return {{"on", CONFIG.on("logging_enabled", true)}};
+}
 
 void save_logging() {
     const bool on = ticked("logging_enable");

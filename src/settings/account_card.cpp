@@ -9,12 +9,17 @@
 namespace zarn::settings {
 namespace {
 
-std::string me() { return session().text("user"); }
+std::string me() {
+    return session().text("user");
+}
 
 // People try the administrator's account of a demo, each with the password of the one before.
-bool password_is_fixed() { return demo_mode() && web::is_admin(); }
+bool password_is_fixed() {
+    return demo_mode() && web::is_admin();
+}
 
-std::string why_not(const std::string& current, const std::string& wanted, const std::string& repeated) {
+std::string why_not(const std::string& current, const std::string& wanted,
+                    const std::string& repeated) {
     if (!accounts::check_pw(text_of(accounts::user_value(me(), "hash")), current))
         return "Current password is incorrect.";
     if (wanted.empty() || wanted != repeated) return "New passwords do not match.";
@@ -24,7 +29,9 @@ std::string why_not(const std::string& current, const std::string& wanted, const
 }  // namespace
 
 json_object account_values() {
-    return {{"me", me()}, {"email", accounts::user_value(me(), "email")}, {"password_is_fixed", password_is_fixed()}};
+    return {{"me", me()},
+            {"email", accounts::user_value(me(), "email")},
+            {"password_is_fixed", password_is_fixed()}};
 }
 
 void save_own_email() {

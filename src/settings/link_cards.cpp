@@ -10,11 +10,14 @@
 
 namespace zarn::settings {
 
-json_object download_link_values() { return {{"hours", files::dl_hours_display()}}; }
+json_object download_link_values() {
+    return {{"hours", files::dl_hours_display()}};
+}
 
 void save_download_links() {
     const double hours = parse_real(sent("hours")).value_or(0);
-    if (!(hours >= 1 && hours <= 8760)) return flash(web::t("dl_settings_hours") + ": 1–8760.", "err");
+    if (!(hours >= 1 && hours <= 8760))
+        return flash(web::t("dl_settings_hours") + ": 1–8760.", "err");
     CONFIG.set("dl_link_hours", files::shown_hours(hours));
     save_config();
     flash(web::t("dl_settings_saved"));
@@ -33,18 +36,22 @@ void save_upload_links() {
         all["upload_link_hours"] = files::shown_hours(hours);
     });
     save_config();
-    flash(format("Upload links %s (default %s h).", files::upload_links_enabled() ? "ENABLED" : "disabled",
+    flash(format("Upload links %s (default %s h).",
+                 files::upload_links_enabled() ? "ENABLED" : "disabled",
                  dump_json(files::upload_link_hours_default())));
 }
 
-json_object public_address_values() { return {{"public_url", CONFIG.text("public_url")}}; }
+json_object public_address_values() {
+    return {{"public_url", CONFIG.text("public_url")}};
+}
 
 void save_public_address() {
     std::string address = sent("public_url");
     while (address.ends_with('/')) address.pop_back();
     if (!address.empty()) {
         const auto parts = parse_url(address);
-        if (!parts || parts->scheme != "https" || parts->host.empty()) return flash(web::t("pub_bad"), "err");
+        if (!parts || parts->scheme != "https" || parts->host.empty())
+            return flash(web::t("pub_bad"), "err");
     }
     CONFIG.update([&](json_object& all) {
         if (address.empty())

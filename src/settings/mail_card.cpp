@@ -6,7 +6,9 @@
 namespace zarn::settings {
 namespace {
 
-std::string own_address() { return text_of(accounts::user_value(session().text("user"), "email")); }
+std::string own_address() {
+    return text_of(accounts::user_value(session().text("user"), "email"));
+}
 
 }  // namespace
 
@@ -22,9 +24,11 @@ void save_mail_server() {
     CONFIG.update([&](json_object& all) {
         std::string pass = form.get("pass");
         if (pass.empty()) pass = text_of(member(all["smtp"], "pass"));  // the page doesn't know it
-        all["smtp"] = json_object{{"host", sent("host")},         {"port", sent("port")},
+        all["smtp"] = json_object{{"host", sent("host")},
+                                  {"port", sent("port")},
                                   {"security", form.get("security", "starttls")},
-                                  {"user", sent("user")},         {"from", sent("from")},
+                                  {"user", sent("user")},
+                                  {"from", sent("from")},
                                   {"pass", pass}};
     });
     save_config();
@@ -33,9 +37,10 @@ void save_mail_server() {
 
 void send_test_mail() {
     const std::string typed = sent("to"), to = typed.empty() ? own_address() : typed;
-    const auto body = accounts::branded_email(
-        "Test email", {"This is a test email from ZarnStorage.",
-                       "If you can see the logo and brand colors above, your mail settings are working correctly."});
+    const auto body =
+        accounts::branded_email("Test email", {"This is a test email from ZarnStorage.",
+                                               "If you can see the logo and brand colors above, "
+                                               "your mail settings are working correctly."});
     const auto result = accounts::send_mail(to, "ZarnStorage test email", body);
     if (!result.ok) return flash("Test failed: " + result.detail, "err");
     flash("Test email sent to " + to + ".");

@@ -24,7 +24,10 @@ struct Card {
 
 const std::vector<Card>& cards() {  // in the order of the page
     static const auto& table = *new std::vector<Card>{
-        {"settings_account", account_values, {{"email", save_own_email}, {"password", save_own_password}}, true},
+        {"settings_account",
+         account_values,
+         {{"email", save_own_email}, {"password", save_own_password}},
+         true},
         {"settings_sign_out", sign_out_values, {{"session_timeout", save_sign_out}}},
         {"settings_ftp", ftp_encryption_values, {{"ftptls", save_ftp_encryption}}},
         {"settings_mail", mail_values, {{"smtp", save_mail_server}, {"smtptest", send_test_mail}}},
@@ -39,8 +42,12 @@ const std::vector<Card>& cards() {  // in the order of the page
 
 }  // namespace
 
-std::string sent(std::string_view field) { return trim(request().form().get(field)); }
-bool ticked(std::string_view field) { return request().form().get(field) == "on"; }
+std::string sent(std::string_view field) {
+    return trim(request().form().get(field));
+}
+bool ticked(std::string_view field) {
+    return request().form().get(field) == "on";
+}
 
 Response settings() {
     const bool admin = web::is_admin();
@@ -53,7 +60,8 @@ Response settings() {
     }
     json_array shown;
     for (const Card& card : cards())
-        if (card.for_everybody || admin) shown.push_back(json(web::render(card.page, card.values())));
+        if (card.for_everybody || admin)
+            shown.push_back(json(web::render(card.page, card.values())));
     return web::page("SETTINGS", {{"cards", shown}});
 }
 

@@ -1,5 +1,6 @@
 // The settings page: one card for each thing that can be set. Everybody sees the account card,
-// administrators all of them. Each form posts to the page itself and names itself in the field `form`.
+// administrators all of them. Each form posts to the page itself and names itself in the field
+// `form`.
 //
 // A new card is one line of the table in settings_page.cpp, a function that gives its template's
 // values, and one for each of its forms, which ends in a message.

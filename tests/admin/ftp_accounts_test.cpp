@@ -1,3 +1,5 @@
+#include <thread>
+
 #include "admin/fixture.h"
 
 namespace zarn::admin {
@@ -53,6 +55,18 @@ TEST_F(Admin, AnAccountWhosePasswordIsRefusedIsTakenBack) {
     EXPECT_FALSE(exists(at("alice/new")));
 }
 
+TEST_F(Admin, AFormSentTwiceMakesOneAccount) {
+    for (int i = 0; i < 5; i++) {
+        const std::string name = format("laptop%d", i);
+        Client other = alice;
+        std::thread twin([&] { add(other, name); });
+        add(alice, name);
+        twin.join();
+        EXPECT_EQ(owner(at("alice/" + name)), name + ":tg-alice 750");
+    }
+    EXPECT_EQ(accounts::read_userlist().size(), 5u);
+}
+
 TEST_F(Admin, AccountsOfASuspendedTenantStayLocked) {
     add(alice, "laptop");
     admin.post("/tenants/edit/alice", {{"email", "alice@example.com"}, {"quota_gb", "10"}});
@@ -85,6 +99,18 @@ TEST_F(Admin, ANewFolderInAnothersHomeGoesToTheNewAccount) {
     EXPECT_EQ(owner(at("alice/shared")), "outer:tg-alice 770");
 }
 
+TEST_F(Admin, AnAccountFurtherUpLeavesTheWayToTheOthersOpen) {
+    add(admin, "nas", "common/nas");
+    add(admin, "all", "common");
+    run({"chmod", "755", parent_path(panel.storage)});
+    auto lists = [&](const char* place) {
+        return run({"setpriv", "--reuid=nas", "--regid=tg-nas", "--clear-groups", "ls", at(place)})
+            .ok();
+    };
+    EXPECT_TRUE(lists("common/nas"));
+    EXPECT_FALSE(lists("common"));
+}
+
 TEST_F(Admin, OnlyTheOwnAccountsCanBeTouched) {
     add(alice, "laptop");
     Client bob = panel.signed_in("bob");
@@ -111,6 +137,15 @@ TEST_F(Admin, EditingMovesTheHomeAndNotTheFiles) {
     EXPECT_EQ(owner(at("alice/desk")), "laptop:tg-alice 750");
     EXPECT_TRUE(exists(at("alice/laptop/a")));
     EXPECT_NE(run({"getent", "shadow", "laptop"}).out, before);
+}
+
+TEST_F(Admin, OnlyFoldersThatAnAccountCanHaveAreOffered) {
+    for (const char* name : {"work (old)", ".cache", "work 2"})
+        make_folders(at("alice/" + std::string(name)));
+    const auto page = alice.get("/");
+    EXPECT_TRUE(page.has("<option value=\"work 2\">"));
+    EXPECT_FALSE(page.has("<option value=\"work (old)\">"));
+    EXPECT_FALSE(page.has("<option value=\".cache\">"));
 }
 
 TEST_F(Admin, DeletingSaysWhatHappened) {

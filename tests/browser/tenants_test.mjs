@@ -2,7 +2,7 @@
 // client uses it at once.
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { readFileSync, statSync } from "node:fs";
+import { existsSync, readFileSync, statSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 import { panelTest, user } from "./panel.mjs";
 
@@ -46,6 +46,15 @@ panelTest("from a new tenant to a stored backup", async (panel) => {
   assert.throws(() => ftp("--user", account), /Access denied/);  // in the clear
   await tenant.goto("/browse/laptop/daily");
   await tenant.waitForSelector("text=backup.txt");
+
+  const answers = [false, true, true];  // no; yes, with all data
+  admin.on("dialog", (dialog) => (answers.shift() ? dialog.accept() : dialog.dismiss()));
+  await admin.click(".deltenant button");
+  await admin.click(".deltenant button");
+  await admin.waitForSelector("text=Tenant 'acme' deleted with all data (1 FTP account(s) and its folder removed).");
+  assert.equal(existsSync(`${panel.storage}/acme`), false);
+  await tenant.reload();
+  assert.equal(new URL(tenant.url()).pathname, "/login");
 });
 
 const many = Object.fromEntries(Array.from({ length: 200 }, (_, i) => [`tenant${i}`, user(`tenant${i}`)]));

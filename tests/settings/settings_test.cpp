@@ -15,9 +15,13 @@ using testing::Panel;
 constexpr const char* NEW = "quite another one";
 
 // Posts a form of the page and returns what the page says then.
-std::string save(Client& client, const Values& form) { return client.said(client.post("/settings", form)); }
+std::string save(Client& client, const Values& form) {
+    return client.said(client.post("/settings", form));
+}
 
-json saved(const Panel& panel, std::string_view key) { return member(panel.settings(), key); }
+json saved(const Panel& panel, std::string_view key) {
+    return member(panel.settings(), key);
+}
 
 TEST(Settings, ATenantSeesAndChangesTheOwnAccountAlone) {
     Panel panel({{"web_users", {{"alice", Panel::user("alice", "tenant")}}}});
@@ -26,13 +30,17 @@ TEST(Settings, ATenantSeesAndChangesTheOwnAccountAlone) {
     EXPECT_TRUE(page.has("My account"));
     EXPECT_FALSE(page.has("SMTP"));
 
-    for (const char* form : {"smtp", "smtptest", "session_timeout", "publicurl", "logging", "unknown"})
-        EXPECT_EQ(save(alice, {{"form", form}, {"host", "evil"}, {"public_url", "https://evil"}}), "");
+    for (const char* form :
+         {"smtp", "smtptest", "session_timeout", "publicurl", "logging", "unknown"})
+        EXPECT_EQ(save(alice, {{"form", form}, {"host", "evil"}, {"public_url", "https://evil"}}),
+                  "");
     EXPECT_TRUE(saved(panel, "smtp").is_null());
     EXPECT_TRUE(saved(panel, "public_url").is_null());
 
-    EXPECT_EQ(save(alice, {{"form", "email"}, {"email", " "}}), "Please enter a valid email address.");
-    EXPECT_EQ(save(alice, {{"form", "email"}, {"email", " a@b.example "}}), "Contact email updated.");
+    EXPECT_EQ(save(alice, {{"form", "email"}, {"email", " "}}),
+              "Please enter a valid email address.");
+    EXPECT_EQ(save(alice, {{"form", "email"}, {"email", " a@b.example "}}),
+              "Contact email updated.");
     EXPECT_EQ(saved(panel, "web_users").at("alice").at("email"), "a@b.example");
 
     const std::string old = Panel::password_of("alice");
@@ -52,16 +60,22 @@ TEST(Settings, AMailServerIsTriedWithoutShowingItsPassword) {
     Client admin = panel.signed_in("admin");
     EXPECT_EQ(save(admin, {{"form", "smtptest"}}), "Test failed: Mail (SMTP) is not configured.");
     for (const char* pass : {"s3cret", ""}) {
-        const Values form{{"form", "smtp"},     {"host", " 127.0.0.1 "}, {"port", std::to_string(server.port())},
-                          {"security", "none"}, {"from", "box@b.example"}, {"pass", pass}};
+        const Values form{{"form", "smtp"},
+                          {"host", " 127.0.0.1 "},
+                          {"port", std::to_string(server.port())},
+                          {"security", "none"},
+                          {"from", "box@b.example"},
+                          {"pass", pass}};
         EXPECT_EQ(save(admin, form), "Mail settings saved.");
     }
     EXPECT_EQ(saved(panel, "smtp").at("pass"), "s3cret");
     EXPECT_FALSE(admin.get("/settings").has("s3cret"));
 
-    EXPECT_EQ(save(admin, {{"form", "smtptest"}, {"to", "x@y.example"}}), "Test email sent to x@y.example.");
+    EXPECT_EQ(save(admin, {{"form", "smtptest"}, {"to", "x@y.example"}}),
+              "Test email sent to x@y.example.");
     ASSERT_EQ(server.received().size(), 1u);
-    EXPECT_NE(server.received()[0].text.find("This is a test email from ZarnStorage."), std::string::npos);
+    EXPECT_NE(server.received()[0].text.find("This is a test email from ZarnStorage."),
+              std::string::npos);
 }
 
 TEST(Settings, NumbersAndAddressesAreKeptWithinTheirBounds) {
@@ -74,20 +88,45 @@ TEST(Settings, NumbersAndAddressesAreKeptWithinTheirBounds) {
         const char* text;
     };
     for (const Case& c : std::vector<Case>{
-             {{{"form", "dllink"}, {"hours", "1.5"}}, "dl_link_hours", 1.5, "Download-link validity saved."},
-             {{{"form", "dllink"}, {"hours", "8761"}}, "dl_link_hours", 1.5, "Link validity (hours): 1–8760."},
-             {{{"form", "dllink"}, {"hours", "nan"}}, "dl_link_hours", 1.5, "Link validity (hours): 1–8760."},
-             {{{"form", "upload_links"}, {"upload_links_enable", "on"}, {"upload_link_hours", "99"}},
-              "upload_link_hours", 48, "Upload links ENABLED (default 48 h)."},
-             {{{"form", "upload_links"}, {"upload_link_hours", "7.5"}}, "upload_link_hours", 7.5,
+             {{{"form", "dllink"}, {"hours", "1.5"}},
+              "dl_link_hours",
+              1.5,
+              "Download-link validity saved."},
+             {{{"form", "dllink"}, {"hours", "8761"}},
+              "dl_link_hours",
+              1.5,
+              "Link validity (hours): 1–8760."},
+             {{{"form", "dllink"}, {"hours", "nan"}},
+              "dl_link_hours",
+              1.5,
+              "Link validity (hours): 1–8760."},
+             {{{"form", "upload_links"},
+               {"upload_links_enable", "on"},
+               {"upload_link_hours", "99"}},
+              "upload_link_hours",
+              48,
+              "Upload links ENABLED (default 48 h)."},
+             {{{"form", "upload_links"}, {"upload_link_hours", "7.5"}},
+              "upload_link_hours",
+              7.5,
               "Upload links disabled (default 7.5 h)."},
-             {{{"form", "session_timeout"}, {"session_timeout_enable", "on"}, {"session_timeout_min", "2000"}},
-              "session_timeout_min", 1440, "Automatic sign-out settings saved."},
-             {{{"form", "publicurl"}, {"public_url", " HTTPS://Box.example:8443// "}}, "public_url",
-              "HTTPS://Box.example:8443", "Public address saved."},
-             {{{"form", "publicurl"}, {"public_url", "http://box.example"}}, "public_url",
-              "HTTPS://Box.example:8443", "That is not a valid https:// address."},
-             {{{"form", "publicurl"}, {"public_url", "https://[::1"}}, "public_url", "HTTPS://Box.example:8443",
+             {{{"form", "session_timeout"},
+               {"session_timeout_enable", "on"},
+               {"session_timeout_min", "2000"}},
+              "session_timeout_min",
+              1440,
+              "Automatic sign-out settings saved."},
+             {{{"form", "publicurl"}, {"public_url", " HTTPS://Box.example:8443// "}},
+              "public_url",
+              "HTTPS://Box.example:8443",
+              "Public address saved."},
+             {{{"form", "publicurl"}, {"public_url", "http://box.example"}},
+              "public_url",
+              "HTTPS://Box.example:8443",
+              "That is not a valid https:// address."},
+             {{{"form", "publicurl"}, {"public_url", "https://[::1"}},
+              "public_url",
+              "HTTPS://Box.example:8443",
               "That is not a valid https:// address."},
              {{{"form", "publicurl"}}, "public_url", nullptr, "Public address saved."},
          }) {
@@ -97,14 +136,18 @@ TEST(Settings, NumbersAndAddressesAreKeptWithinTheirBounds) {
 }
 
 TEST(Settings, GraceIsGivenToTenantsWhoseVaultCountsNow) {
-    Panel panel({{"web_users", {{"alice", Panel::user("alice", "tenant")}, {"bob", Panel::user("bob", "tenant")}}},
-                 {"quota_vault_notice", {"alice", "gone"}}});
+    Panel panel(
+        {{"web_users",
+          {{"alice", Panel::user("alice", "tenant")}, {"bob", Panel::user("bob", "tenant")}}},
+         {"quota_vault_notice", {"alice", "gone"}}});
     Client admin = panel.signed_in("admin");
     EXPECT_EQ(save(admin, {{"form", "quotagrace"}, {"quota_grace_days", "120"}}),
-              "Quota grace period saved. Applied to 1 tenant(s) affected by the Vault change; any that were suspended "
+              "Quota grace period saved. Applied to 1 tenant(s) affected by the Vault change; any "
+              "that were suspended "
               "are now re-enabled.");
     const json users = saved(panel, "web_users");
-    EXPECT_NEAR(users.at("alice").at("quota_grace_until").to_number<double>(), now() + 90 * 86400, 60);
+    EXPECT_NEAR(users.at("alice").at("quota_grace_until").to_number<double>(), now() + 90 * 86400,
+                60);
     EXPECT_FALSE(users.at("bob").as_object().contains("quota_grace_until"));
 }
 

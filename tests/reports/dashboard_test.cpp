@@ -1,0 +1,53 @@
+#include <gtest/gtest.h>
+
+#include "core/db.h"
+#include "platform/files.h"
+#include "platform/process.h"
+#include "platform/text.h"
+#include "support/panel.h"
+
+namespace zarn::reports {
+namespace {
+
+using testing::Client;
+using testing::Panel;
+
+TEST(Dashboard, ShowsTheOwnLastSignInsNewestFirst) {
+    const Panel panel({{"web_users", {{"alice", Panel::user("alice", "tenant")}}}});
+    Client alice = panel.signed_in("alice");
+    Db d(panel.data + "/app.db");
+    auto sign_in = [&](const std::string& user, const std::string& ip, const char* device) {
+        d.run("INSERT INTO login_log(ts, user, ip, device, ua, kind) VALUES(0, ?, ?, ?, '', '')",
+              user, ip, device);
+    };
+    for (int i = 1; i <= 9; i++) sign_in("alice", format("192.0.2.%d", i), "Firefox");
+    for (const char* local : {"127.0.0.1", "::1", "localhost"}) sign_in("alice", local, "Firefox");
+    sign_in("admin", "192.0.2.99", "Firefox");
+    sign_in("alice", "192.0.2.10", "");
+    d.commit();
+
+    const std::string page = alice.get("/").body;
+    std::string shown;
+    for (size_t at = 0; (at = page.find("<code>192.0.2.", at)) != page.npos; at++)
+        shown += page.substr(at + 14, page.find('<', at + 1) - at - 14) + " ";
+    EXPECT_EQ(shown, "10 9 8 7 6 5 4 3 ");
+    EXPECT_EQ(page.find("127.0.0.1"), page.npos);
+}
+
+TEST(Dashboard, GivesAccessBackWithTheViewAfterMakingRoom) {
+    json_object alice = Panel::user("alice", "tenant");
+    alice["quota_gb"] = 1;
+    const Panel panel({{"web_users", {{"alice", alice}}}});
+    Client client = panel.signed_in("alice");
+    const std::string big = panel.storage + "/alice/big";
+    make_folders(parent_path(big));
+    run({"truncate", "-s", "1025M", big});
+    EXPECT_TRUE(client.get("/").has("You are using 1.0 GB of your 1.0 GB limit"));
+    remove_file(big);
+    const auto page = client.get("/");
+    EXPECT_FALSE(page.has("Your FTP access is suspended"));
+    EXPECT_TRUE(page.has("This is your own storage limit"));
+}
+
+}  // namespace
+}  // namespace zarn::reports
