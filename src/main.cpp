@@ -2,7 +2,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <clocale>
 #include <csignal>
 #include <cstdio>
 
@@ -73,7 +72,6 @@ void log_request(const Request& request, int status) {
 
 int main() {
     using namespace zarn;
-    std::setlocale(LC_CTYPE, "C.UTF-8");  // names of servers in any script
     umask(022);
     std::signal(SIGPIPE, SIG_IGN);
     use_host_time_zone();

@@ -62,10 +62,13 @@ std::pair<bool, std::string> set_ftp_tls_required(bool required) {
     const RunResult restart = run({"systemctl", "restart", "vsftpd"});
     if (!restart.ok()) {
         const std::string reason = trim(restart.err);
-        return {false, "Saved, but vsftpd restart failed: " + (reason.empty() ? "unknown error" : reason)};
+        return {false,
+                "Saved, but vsftpd restart failed: " + (reason.empty() ? "unknown error" : reason)};
     }
-    return {true, required ? "FTPS (FTP over TLS) is now required."
-                           : "Plaintext FTP is now allowed — TLS is still offered to clients that use it."};
+    return {true,
+            required
+                ? "FTPS (FTP over TLS) is now required."
+                : "Plaintext FTP is now allowed — TLS is still offered to clients that use it."};
 }
 
 void ensure_nologin_shell() {
@@ -75,7 +78,8 @@ void ensure_nologin_shell() {
         const auto lines = lines_of(text);
         std::string missing;
         for (const char* shell : {NOLOGIN, "/sbin/nologin"})
-            if (std::find(lines.begin(), lines.end(), shell) == lines.end()) missing += std::string(shell) + "\n";
+            if (std::find(lines.begin(), lines.end(), shell) == lines.end())
+                missing += std::string(shell) + "\n";
         if (missing.empty()) return;
         // A last line without an end would swallow the first new one.
         if (!text.empty() && !text.ends_with('\n')) missing.insert(0, "\n");

@@ -61,7 +61,9 @@ std::string tenant_group(const std::string& tenant) {
     return "tg-" + cut(name, 18) + "-" + hex(sha1("tg|" + name)).substr(0, 8);
 }
 
-bool group_exists(const std::string& name) { return group_id(name).has_value(); }
+bool group_exists(const std::string& name) {
+    return group_id(name).has_value();
+}
 
 std::string ensure_tenant_group(const std::string& tenant) {
     std::string name = tenant_group(tenant);
@@ -78,7 +80,8 @@ std::string acct_group(const std::string& account) {
     return name.empty() ? FTP_GROUP : name;
 }
 
-std::string storage_group(const Owners& owners, const std::string& path, const std::string& account) {
+std::string storage_group(const Owners& owners, const std::string& path,
+                          const std::string& account) {
     if (!account.empty()) return acct_group(account);
     auto name = tenant_group(owners.owning_tenant_of(path));
     return group_exists(name) ? name : FTP_GROUP;
@@ -87,11 +90,13 @@ std::string storage_group(const Owners& owners, const std::string& path, const s
 Ownership ownership_for(const Owners& owners, const std::string& path, mode_t file_mode) {
     auto account = owners.account(owners.owning_account(path));
     if (!account) return {};
-    return {account->uid, group_id(storage_group(owners, path, account->name)).value_or(account->gid), file_mode};
+    return {account->uid,
+            group_id(storage_group(owners, path, account->name)).value_or(account->gid), file_mode};
 }
 
 void give_to(const std::string& path, const Ownership& owner) {
-    if (::lchown(c_path(path), owner.user, owner.group) != 0 || ::chmod(c_path(path), owner.mode) != 0)
+    if (::lchown(c_path(path), owner.user, owner.group) != 0 ||
+        ::chmod(c_path(path), owner.mode) != 0)
         log_warning("could not give %s to its owner: %s", path, OsError(errno).reason());
 }
 
@@ -110,7 +115,8 @@ int migrate_tenant_groups() {
     for (auto& home : homes) {
         auto& names = accounts[home];
         auto tenant = owners.owning_tenant_of(home);
-        auto wanted = ensure_tenant_group(tenant.empty() ? *std::min_element(names.begin(), names.end()) : tenant);
+        auto wanted = ensure_tenant_group(
+            tenant.empty() ? *std::min_element(names.begin(), names.end()) : tenant);
         if (wanted == FTP_GROUP) continue;
         for (auto& name : names) {
             if (acct_group(name) == wanted) continue;
@@ -120,15 +126,18 @@ int migrate_tenant_groups() {
                 continue;
             }
             failed.push_back(name);
-            log_warning("group migration: usermod %s -> %s failed: %s", name, wanted, trim(result.err));
+            log_warning("group migration: usermod %s -> %s failed: %s", name, wanted,
+                        trim(result.err));
         }
     }
     move_job_account();
-    if (moved) log_warning("group migration: moved %d FTP account(s) into per-tenant groups", moved);
+    if (moved)
+        log_warning("group migration: moved %d FTP account(s) into per-tenant groups", moved);
     if (failed.empty()) return moved;
     std::sort(failed.begin(), failed.end());
-    throw std::runtime_error(format("group migration incomplete: %d account(s) still in the shared group (%s)",
-                                    failed.size(), join(failed, ", ")));
+    throw std::runtime_error(
+        format("group migration incomplete: %d account(s) still in the shared group (%s)",
+               failed.size(), join(failed, ", ")));
 }
 
 }  // namespace zarn::accounts

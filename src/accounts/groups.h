@@ -9,13 +9,14 @@
 
 namespace zarn::accounts {
 
-std::string tenant_group(const std::string& tenant);         // only the name
+std::string tenant_group(const std::string& tenant);  // only the name
 bool group_exists(const std::string& group);
 std::string ensure_tenant_group(const std::string& tenant);  // creates it when missing
 std::string acct_group(const std::string& account);
 
 // The group that something at `path` must get: the account's when there is one, else its tenant's.
-std::string storage_group(const Owners& owners, const std::string& path, const std::string& account = "");
+std::string storage_group(const Owners& owners, const std::string& path,
+                          const std::string& account = "");
 
 // Owner, group and mode for something new at `path`, ready for publish() and give_to().
 Ownership ownership_for(const Owners& owners, const std::string& path, mode_t file_mode = 0640);

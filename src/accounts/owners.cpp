@@ -50,18 +50,27 @@ std::optional<FtpAccount> ask_system(const std::string& name) {
     return account_of(entry);
 }
 
-bool is_usable_name(const std::string& name) { return !name.starts_with('-') && split_words(name).size() == 1; }
+bool is_usable_name(const std::string& name) {
+    return !name.starts_with('-') && split_words(name).size() == 1;
+}
 
 }  // namespace
 
 std::vector<std::string> read_userlist() {
-    if (!exists(USERLIST_FILE)) return {};
+    std::string text;
+    try {
+        text = read_file(USERLIST_FILE);
+    } catch (const OsError& error) {
+        if (error.code != ENOENT) throw;  // or the next change would write an empty list
+    }
     std::vector<std::string> names;
-    for (auto& line : split(replace_all(read_file(USERLIST_FILE), "\r", "\n"), "\n")) {
+    for (auto& line : split(replace_all(text, "\r", "\n"), "\n")) {
         auto name = trim(line);
         if (name.empty()) continue;
-        if (is_usable_name(name)) names.push_back(name);
-        else log_warning("userlist: ignoring unusable account name %r", name);
+        if (is_usable_name(name))
+            names.push_back(name);
+        else
+            log_warning("userlist: ignoring unusable account name %r", name);
     }
     return names;
 }
@@ -86,8 +95,10 @@ Owners::Owners() {
     for (auto& name : read_userlist()) {
         FtpAccount account;
         account.name = name;
-        if (auto user = users.find(name); user != users.end()) account = user->second;
-        else if (auto other = ask_system(name)) account = *other;
+        if (auto user = users.find(name); user != users.end())
+            account = user->second;
+        else if (auto other = ask_system(name))
+            account = *other;
         if (account.has_unix_user) {
             account.real_home = real_path(account.home);
             account_homes_[account.real_home] = name;
@@ -95,7 +106,8 @@ Owners::Owners() {
         by_name_[name] = accounts_.size();
         accounts_.push_back(std::move(account));
     }
-    for (auto& tenant : tenant_names()) tenant_homes_[real_path(join_path(STORAGE_ROOT, tenant))] = tenant;
+    for (auto& tenant : tenant_names())
+        tenant_homes_[real_path(join_path(STORAGE_ROOT, tenant))] = tenant;
 }
 
 const FtpAccount* Owners::account(std::string_view name) const {
@@ -121,8 +133,12 @@ std::string Owners::owning_tenant_of(const std::string& path) const {
     return "";
 }
 
-bool Owners::is_account_root(const std::string& path) const { return account_homes_.contains(real_path(path)); }
-bool Owners::is_tenant_home(const std::string& path) const { return tenant_homes_.contains(real_path(path)); }
+bool Owners::is_account_root(const std::string& path) const {
+    return account_homes_.contains(real_path(path));
+}
+bool Owners::is_tenant_home(const std::string& path) const {
+    return tenant_homes_.contains(real_path(path));
+}
 
 std::vector<std::string> Owners::accounts_under(const std::string& path) const {
     std::string prefix = real_path(path) + "/";
@@ -138,16 +154,19 @@ bool Owners::account_in_jail(std::string_view username) const {
 }
 
 bool Owners::account_in_jail_of(std::string_view username, const std::string& root) const {
-    if (auto listed = account(username)) return listed->has_unix_user && is_within(listed->real_home, root);
+    if (auto listed = account(username))
+        return listed->has_unix_user && is_within(listed->real_home, root);
     auto other = ask_system(std::string(username));
     return other && is_within(real_path(other->home), root);
 }
 
 std::vector<std::string> Owners::tenant_ftp_accounts(std::string_view tenant) const {
     std::vector<std::string> names;
-    std::string home = join_path(STORAGE_ROOT, tenant.empty() ? std::string(1, '\0') : std::string(tenant));
+    std::string home =
+        join_path(STORAGE_ROOT, tenant.empty() ? std::string(1, '\0') : std::string(tenant));
     for (auto& account : accounts_)
-        if (account.has_unix_user && is_within(account.real_home, home)) names.push_back(account.name);
+        if (account.has_unix_user && is_within(account.real_home, home))
+            names.push_back(account.name);
     return names;
 }
 

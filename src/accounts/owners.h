@@ -1,5 +1,5 @@
-// Who owns a place in the storage. Nothing is stored: an FTP account owns its home folder and what is
-// below it, a tenant owns the folder of its name.
+// Who owns a place in the storage. Nothing is stored: an FTP account owns its home folder and what
+// is below it, a tenant owns the folder of its name.
 //
 // An `Owners` is one look at the FTP user list, the host's accounts and the web users. Make one per
 // request or listing and ask it as often as you like; make a new one after changing any of them.
@@ -33,8 +33,9 @@ class Owners {
     std::string owning_tenant_of(const std::string& path) const;
     bool is_account_root(const std::string& path) const;
     bool is_tenant_home(const std::string& path) const;
-    std::vector<std::string> accounts_under(const std::string& path) const;  // strictly below, sorted
-    bool account_in_jail(std::string_view username) const;                   // of the signed-in user
+    // Those whose home lies strictly below, sorted.
+    std::vector<std::string> accounts_under(const std::string& path) const;
+    bool account_in_jail(std::string_view username) const;  // of the signed-in user
     bool account_in_jail_of(std::string_view username, const std::string& root) const;
     std::vector<std::string> tenant_ftp_accounts(std::string_view tenant) const;
 

@@ -20,7 +20,8 @@ struct StoredHash {
 };
 
 std::optional<StoredHash> split_hash(std::string_view stored) {
-    size_t first = stored.find('$'), second = first == stored.npos ? first : stored.find('$', first + 1);
+    size_t first = stored.find('$'),
+           second = first == stored.npos ? first : stored.find('$', first + 1);
     if (second == stored.npos) return {};
     return StoredHash{split(stored.substr(0, first), ":"),
                       std::string(stored.substr(first + 1, second - first - 1)),
@@ -40,7 +41,8 @@ std::string derive(std::string_view password, std::string_view salt, const Scryp
 }
 
 std::string new_salt() {
-    constexpr std::string_view LETTERS = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789";
+    constexpr std::string_view LETTERS =
+        "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789";
     std::string salt;
     while (salt.size() < 16) salt += LETTERS[random_below(uint32_t(LETTERS.size()))];
     return salt;
@@ -55,8 +57,10 @@ bool check_other(const StoredHash& stored, std::string_view password) {
         throw ValueError("unknown kind of password hash: " + join(method, ":"));
     std::string hash_name = method.size() > 1 ? method[1] : "sha256";
     auto rounds = method.size() > 2 ? parse_int(method[2]) : 1000000;
-    if (!rounds || *rounds < 1 || *rounds > UINT32_MAX) throw ValueError("bad round count of a password hash");
-    return same_secret(hex(pbkdf2(hash_name, password, stored.salt, uint32_t(*rounds), 0)), stored.digest);
+    if (!rounds || *rounds < 1 || *rounds > UINT32_MAX)
+        throw ValueError("bad round count of a password hash");
+    return same_secret(hex(pbkdf2(hash_name, password, stored.salt, uint32_t(*rounds), 0)),
+                       stored.digest);
 }
 
 }  // namespace
@@ -94,7 +98,8 @@ std::string dummy_hash() {
     }
     auto salt = hex(random_bytes(8));
     try {
-        made = method + "$" + salt + "$" + derive("x", salt, cost_of(split(method, ":")).value_or(ScryptCost{}));
+        made = method + "$" + salt + "$" +
+               derive("x", salt, cost_of(split(method, ":")).value_or(ScryptCost{}));
     } catch (const ValueError&) {
         made = generate_password_hash("x");
     }

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <map>
 #include <mutex>
+#include <set>
 #include <thread>
 
 #include "accounts/quota_mail.h"
@@ -52,6 +53,10 @@ UsageTable& usage_table() {
     return table;
 }
 
+bool is_tenant(const std::string& user) {
+    return text_of(user_value(user, "role")) == "tenant";
+}
+
 double number_in(const json& value) {
     if (const auto text = value.if_string()) return parse_real(*text).value_or(0);
     return real_of(value);
@@ -62,6 +67,23 @@ double share(uint64_t used, uint64_t total) {
     return parse_real(format("%.1f", std::min(100.0, percent))).value_or(0);
 }
 
+QuotaStatus status_at(const std::string& tenant, uint64_t used) {
+    QuotaStatus status;
+    status.cap = user_quota_bytes(tenant);
+    status.used = used;
+    status.over = status.cap > 0 && status.used > status.cap;
+    status.suspended = truthy(user_value(tenant, "ftp_suspended"));
+    status.used_h = human(double(status.used));
+    if (status.cap) status.cap_h = human(double(status.cap));
+    return status;
+}
+
+// For pages, which needn't know it to the second.
+uint64_t shown_storage_bytes(const std::string& user) {
+    const auto sizes = shown_sizes({join_path(STORAGE_ROOT, user), vault::vault_dir_for(user)});
+    return sizes[0] + sizes[1];
+}
+
 void set_suspended(const std::string& tenant, bool suspended) {
     change_user(tenant, [&](json_object& record) { record["ftp_suspended"] = suspended; });
 }
@@ -70,36 +92,44 @@ std::string quoted_names(const std::vector<std::string>& names) {
     return names.empty() ? "[]" : "['" + join(names, "', '") + "']";
 }
 
-// The three moves of the enforcement. All of them run under the quota lock.
+// The three moves of the enforcement. All of them run under the quota lock, and so does their look
+// at the accounts: none that was made during the measurement is forgotten.
 
-void suspend(const std::string& tenant, const QuotaStatus& status, const std::vector<std::string>& accounts) {
+void suspend(const std::string& tenant, const QuotaStatus& status) {
+    const auto accounts = Owners().tenant_ftp_accounts(tenant);
     const bool newly_over = !truthy(user_value(tenant, "ftp_suspended"));
     // The flag first: if locking stops half-way, the next evaluation goes on.
     if (newly_over) set_suspended(tenant, true);
     set_ftp_locked(accounts, true);
     if (!newly_over) return;
-    log_warning("quota: SUSPENDED FTP tenant=%s used=%d cap=%d accts=%s", tenant, status.used, status.cap,
-                quoted_names(accounts));
+    log_warning("quota: SUSPENDED FTP tenant=%s used=%d cap=%d accts=%s", tenant, status.used,
+                status.cap, quoted_names(accounts));
     notify_quota(tenant, true);
 }
 
-void restore(const std::string& tenant, const QuotaStatus& status, const std::vector<std::string>& accounts) {
+void restore(const std::string& tenant, const QuotaStatus& status) {
+    const auto accounts = Owners().tenant_ftp_accounts(tenant);
     if (!set_ftp_locked(accounts, false)) {
-        log_warning("quota: could not restore every FTP account for %s — leaving it suspended so the next sweep "
-                    "retries", tenant);
+        log_warning(
+            "quota: could not restore every FTP account for %s — leaving it suspended so the next "
+            "sweep "
+            "retries",
+            tenant);
         return;
     }
     set_suspended(tenant, false);
-    log_warning("quota: RESTORED FTP tenant=%s used=%d cap=%d accts=%s", tenant, status.used, status.cap,
-                quoted_names(accounts));
+    log_warning("quota: RESTORED FTP tenant=%s used=%d cap=%d accts=%s", tenant, status.used,
+                status.cap, quoted_names(accounts));
     notify_quota(tenant, false);
 }
 
-void restore_within_grace(const std::string& tenant, const std::vector<std::string>& accounts) {
-    if (!set_ftp_locked(accounts, false)) return;
+void restore_within_grace(const std::string& tenant) {
+    if (!set_ftp_locked(Owners().tenant_ftp_accounts(tenant), false)) return;
     set_suspended(tenant, false);
     notify_quota(tenant, false);
-    log_warning("quota: restored FTP for %s — over cap only due to the Vault migration, within grace", tenant);
+    log_warning(
+        "quota: restored FTP for %s — over cap only due to the Vault migration, within grace",
+        tenant);
 }
 
 void run_sweeper() {
@@ -118,7 +148,7 @@ void run_sweeper() {
 }  // namespace
 
 uint64_t user_quota_bytes(const std::string& user) {
-    if (text_of(user_value(user, "role")) != "tenant") return 0;
+    if (!is_tenant(user)) return 0;
     const double gigabytes = number_in(user_value(user, "quota_gb"));
     constexpr double MOST = 1e9;  // far above any disk, and the product still fits
     return gigabytes > 0 ? uint64_t(std::min(gigabytes, MOST) * double(GB)) : 0;
@@ -132,8 +162,7 @@ uint64_t user_storage_bytes(const std::string& user) {
         std::lock_guard lock(table.lock);
         return table.users[user].stored;
     }();
-    const auto sizes = dir_sizes({join_path(STORAGE_ROOT, user), vault::vault_dir_for(user)});
-    const uint64_t bytes = sizes[0] + sizes[1];
+    const uint64_t bytes = home_and_vault_size(user);
     std::lock_guard lock(table.lock);
     Usage& usage = table.users[user];
     usage.measured = bytes;
@@ -162,7 +191,9 @@ bool quota_would_exceed(const std::string& user, uint64_t bytes) {
     return used > quota || bytes > quota - used;
 }
 
-bool quota_would_exceed(uint64_t bytes) { return quota_would_exceed(session().text("user"), bytes); }
+bool quota_would_exceed(uint64_t bytes) {
+    return quota_would_exceed(session().text("user"), bytes);
+}
 
 void quota_stored(const std::string& user, uint64_t bytes) {
     std::lock_guard lock(usage_table().lock);
@@ -170,18 +201,12 @@ void quota_stored(const std::string& user, uint64_t bytes) {
 }
 
 json_object QuotaStatus::as_json() const {
-    return {{"used", used}, {"cap", cap}, {"over", over}, {"suspended", suspended}, {"used_h", used_h}, {"cap_h", cap_h}};
+    return {{"used", used},           {"cap", cap},       {"over", over},
+            {"suspended", suspended}, {"used_h", used_h}, {"cap_h", cap_h}};
 }
 
 QuotaStatus tenant_quota_status(const std::string& tenant) {
-    QuotaStatus status;
-    status.cap = user_quota_bytes(tenant);
-    status.used = user_storage_bytes(tenant);
-    status.over = status.cap > 0 && status.used > status.cap;
-    status.suspended = truthy(user_value(tenant, "ftp_suspended"));
-    status.used_h = human(double(status.used));
-    if (status.cap) status.cap_h = human(double(status.cap));
-    return status;
+    return status_at(tenant, user_storage_bytes(tenant));
 }
 
 int quota_grace_days() {
@@ -197,11 +222,10 @@ json_object storage_usage(const std::string& wanted_root, const std::string& use
     const uint64_t quota = user.empty() ? 0 : user_quota_bytes(user);
     if (quota) {
         total = quota;
-        const auto sizes = shown_sizes({join_path(STORAGE_ROOT, user), vault::vault_dir_for(user)});
-        used = sizes[0] + sizes[1];
+        used = shown_storage_bytes(user);
         free = used < quota ? quota - used : 0;
     } else {
-        struct statvfs disk{};
+        struct statvfs disk {};
         if (statvfs(c_path(STORAGE_ROOT), &disk) != 0) throw_errno(STORAGE_ROOT);
         total = disk.f_blocks * disk.f_frsize;
         free = disk.f_bavail * disk.f_frsize;
@@ -214,8 +238,11 @@ json_object storage_usage(const std::string& wanted_root, const std::string& use
                     free += store.used < store.total ? store.total - store.used : 0;
                 }
     }
-    return {{"total", human(double(total))}, {"used", human(double(used))}, {"capped", quota != 0},
-            {"free", human(double(free))}, {"pct", share(used, total)}};
+    return {{"total", human(double(total))},
+            {"used", human(double(used))},
+            {"capped", quota != 0},
+            {"free", human(double(free))},
+            {"pct", share(used, total)}};
 }
 
 bool set_ftp_locked(const std::vector<std::string>& accounts, bool locked) {
@@ -231,31 +258,42 @@ bool set_ftp_locked(const std::vector<std::string>& accounts, bool locked) {
 }
 
 std::optional<QuotaStatus> apply_quota_enforcement(const std::string& tenant) {
-    if (text_of(user_value(tenant, "role")) != "tenant") return {};
+    if (!is_tenant(tenant)) return {};
     QuotaStatus status = tenant_quota_status(tenant);
-    const auto accounts = Owners().tenant_ftp_accounts(tenant);
     const bool in_grace = now() < number_in(user_value(tenant, "quota_grace_until"));
     with_quota_lock([&] {
         const bool suspended = truthy(user_value(tenant, "ftp_suspended"));
         if (status.over && in_grace) {
-            if (suspended) restore_within_grace(tenant, accounts);
+            if (suspended) restore_within_grace(tenant);
             log_info("quota: tenant %s is over cap but within the migration grace period", tenant);
         } else if (status.over) {
-            suspend(tenant, status, accounts);
+            suspend(tenant, status);
         } else if (suspended) {
-            restore(tenant, status, accounts);
+            restore(tenant, status);
         }
     });
     status.suspended = truthy(user_value(tenant, "ftp_suspended"));
     return status;
 }
 
+std::optional<QuotaStatus> quota_on_view(const std::string& tenant) {
+    constexpr double NOTICED = 1;  // seconds
+    const Usage known = [&] {
+        std::lock_guard lock(usage_table().lock);
+        return usage_table().users[tenant];
+    }();
+    if (is_tenant(tenant) && known.took > NOTICED && known.is_young())
+        if (const QuotaStatus status = status_at(tenant, known.bytes());
+            !status.over && !status.suspended)
+            return status;
+    return apply_quota_enforcement(tenant);
+}
+
 Reenabled reenable_ftp(const std::string& tenant) {
     if (tenant_quota_status(tenant).over) return Reenabled::still_over;
-    const auto accounts = Owners().tenant_ftp_accounts(tenant);
     Reenabled result = Reenabled::partly;
     with_quota_lock([&] {
-        if (!set_ftp_locked(accounts, false)) return;
+        if (!set_ftp_locked(Owners().tenant_ftp_accounts(tenant), false)) return;
         set_suspended(tenant, false);
         result = Reenabled::done;
     });
@@ -288,16 +326,26 @@ void start_quota_sweeper() {
 
 std::vector<std::string> quota_vault_alert() {
     const json listed = CONFIG.get("quota_vault_notice");
-    if (!truthy(listed) || !listed.is_array()) return {};
+    if (!listed.is_array()) return {};
     std::vector<std::string> kept;
+    std::set<std::string> settled;
     for (const json& name : listed.get_array()) {
         const std::string tenant = text_of(name);
-        if (text_of(user_value(tenant, "role")) == "tenant" && tenant_quota_status(tenant).over) kept.push_back(tenant);
+        const uint64_t quota = user_quota_bytes(tenant);
+        if (quota && shown_storage_bytes(tenant) > quota)
+            kept.push_back(tenant);
+        else
+            settled.insert(tenant);
     }
-    if (kept.size() != listed.get_array().size()) {
-        CONFIG.set("quota_vault_notice", json_array(kept.begin(), kept.end()));
-        save_config();
-    }
+    if (settled.empty()) return kept;
+    CONFIG.update([&](json_object& all) {  // others may have joined the list meanwhile
+        json_array rest;
+        if (const auto list = member(all, "quota_vault_notice").if_array())
+            for (const json& name : *list)
+                if (!settled.contains(text_of(name))) rest.push_back(name);
+        all["quota_vault_notice"] = rest;
+    });
+    save_config();
     return kept;
 }
 

@@ -1,7 +1,8 @@
 #include "accounts/quota_mail.h"
 
+#include <cmath>
+
 #include "accounts/mail.h"
-#include "accounts/quota.h"
 #include "accounts/users.h"
 #include "platform/clock.h"
 #include "platform/log.h"
@@ -21,7 +22,8 @@ bool take_turn(const std::string& key) {
     return CONFIG.update([&](json_object& settings) {
         json& times = settings["quota_mail_at"];
         if (!times.is_object()) times = json_object();
-        if (now() - real_of(member(times, key)) < THROTTLE) return false;
+        // A clock that was set back leaves times in the future: those hold nothing up.
+        if (std::abs(now() - real_of(member(times, key))) < THROTTLE) return false;
         times.get_object()[key] = now();
         return true;
     });
@@ -41,36 +43,41 @@ struct Message {
 };
 
 Message suspended_message(const std::string& tenant, const std::string& lang) {
-    Message message{t_in("ftp_susp_mail_subj", lang), t_in("ftp_susp_head", lang), {t_in("ftp_susp_backups", lang)}};
-    if (const std::string line = quota_line(tenant, lang); !line.empty()) message.paragraphs.push_back(line);
+    Message message{t_in("ftp_susp_mail_subj", lang),
+                    t_in("ftp_susp_head", lang),
+                    {t_in("ftp_susp_backups", lang)}};
+    if (const std::string line = quota_line(tenant_quota_status(tenant), lang); !line.empty())
+        message.paragraphs.push_back(line);
     message.paragraphs.push_back(t_in("ftp_susp_howto", lang));
     return message;
 }
 
 Message restored_message(const std::string& tenant, const std::string& lang) {
     const QuotaStatus status = tenant_quota_status(tenant);
-    return {t_in("ftp_rest_mail_subj", lang), t_in("ftp_rest_head", lang),
+    return {t_in("ftp_rest_mail_subj", lang),
+            t_in("ftp_rest_head", lang),
             {fill(t_in("ftp_rest_body", lang),
                   {{"used", status.used_h}, {"cap", status.cap_h.empty() ? "—" : status.cap_h}})}};
 }
 
-void send(const std::string& tenant, const std::string& email, bool suspended, const std::string& key) {
+void send(const std::string& tenant, const std::string& email, bool suspended,
+          const std::string& key) {
     const std::string lang = web::user_lang(tenant);
-    const Message message = suspended ? suspended_message(tenant, lang) : restored_message(tenant, lang);
-    const MailBody body =
-        branded_email(message.heading, message.paragraphs, MailButton{"Sign in", web::mail_url("login")});
+    const Message message =
+        suspended ? suspended_message(tenant, lang) : restored_message(tenant, lang);
+    const MailBody body = branded_email(message.heading, message.paragraphs,
+                                        MailButton{"Sign in", web::mail_url("login")});
     const MailResult result = send_mail(email, message.subject, body);
     if (!result.ok) give_turn_back(key);
-    log_info("quota mail to %s (%s): %s", tenant, suspended ? "suspended" : "restored", result.detail);
+    log_info("quota mail to %s (%s): %s", tenant, suspended ? "suspended" : "restored",
+             result.detail);
 }
 
 }  // namespace
 
-std::string quota_line(const std::string& tenant, const std::string& lang) {
-    const QuotaStatus status = tenant_quota_status(tenant);
+std::string quota_line(const QuotaStatus& status, const std::string& lang) {
     if (status.cap == 0) return "";
-    return fill(t_in("ftp_susp_usage", lang.empty() ? web::user_lang(tenant) : lang),
-                {{"used", status.used_h}, {"cap", status.cap_h}});
+    return fill(t_in("ftp_susp_usage", lang), {{"used", status.used_h}, {"cap", status.cap_h}});
 }
 
 void notify_quota(const std::string& tenant, bool suspended) {

@@ -44,17 +44,11 @@ WalkTable& walk_table() {
     return table;
 }
 
-std::vector<uint64_t> measure(const std::vector<std::string>& folders) {
-    std::vector<uint64_t> sizes;
-    for (const TreeSize& size : measure_folders(folders)) sizes.push_back(size.bytes);
-    return sizes;
-}
-
-// --- Sizes that pages show ---
+// --- What the last walks found, for pages ---
 
 struct Shown {
-    uint64_t bytes;
-    double started, took;
+    uint64_t bytes = 0;
+    double started = 0, took = 0;
 };
 struct ShownTable {
     std::mutex lock;
@@ -66,7 +60,24 @@ ShownTable& shown_table() {
     return table;
 }
 
-bool is_young(const Shown& size) { return steady_now() - size.started < 20 * size.took; }
+bool is_young(const Shown& size) {
+    return steady_now() - size.started < 20 * size.took;
+}
+
+std::vector<uint64_t> measure(const std::vector<std::string>& folders) {
+    const double started = steady_now();
+    std::vector<uint64_t> sizes;
+    for (const TreeSize& size : measure_folders(folders)) sizes.push_back(size.bytes);
+    const double took = steady_now() - started;
+
+    ShownTable& table = shown_table();
+    std::lock_guard lock(table.lock);
+    std::erase_if(table.sizes, [](const auto& item) { return !is_young(item.second); });
+    for (size_t i = 0; i < folders.size(); i++)
+        if (Shown& shown = table.sizes[folders[i]]; shown.started < started)
+            shown = {sizes[i], started, took};
+    return sizes;
+}
 
 // --- What a page lists ---
 
@@ -84,24 +95,23 @@ std::vector<std::string> folders_in(const std::string& root) {
 }
 
 // What counts as stored at the top of the storage, vaults included, datastores not.
-std::vector<std::string> stored_folders() {
-    std::vector<std::string> folders;
+std::vector<std::string> stored(unsigned char type) {
+    std::vector<std::string> paths;
     for (const Entry& entry : list_folder(STORAGE_ROOT))
-        if (entry.type == DT_DIR && !web::is_system_entry(entry.name) && !host::is_datastore_name(entry.name))
-            folders.push_back(join_path(STORAGE_ROOT, entry.name));
-    return folders;
+        if (entry.type == type && !web::is_system_entry(entry.name) &&
+            !host::is_datastore_name(entry.name))
+            paths.push_back(join_path(STORAGE_ROOT, entry.name));
+    return paths;
 }
 
 // Everything that a home page shows of a root, so that its first listing measures for the others.
-std::unordered_map<std::string, uint64_t> page_sizes(const Owners& owners, const std::string& root) {
-    std::vector<std::string> folders;
-    if (root == STORAGE_ROOT) folders = stored_folders();
-    else folders = {root, vault::vault_dir_for(base_name(root))};
+std::unordered_map<std::string, uint64_t> page_sizes(const Owners& owners,
+                                                     const std::string& root) {
+    std::vector<std::string> folders = root == STORAGE_ROOT ? stored(DT_DIR) : std::vector{root};
     for (const auto& name : folders_in(root)) folders.push_back(join_path(root, name));
     for (const FtpAccount& account : owners.accounts())
-        if (account.has_unix_user && is_within(account.real_home, root)) folders.push_back(account.real_home);
-    std::sort(folders.begin(), folders.end());
-    folders.erase(std::unique(folders.begin(), folders.end()), folders.end());
+        if (account.has_unix_user && is_within(account.real_home, root))
+            folders.push_back(account.real_home);
 
     const auto sizes = shown_sizes(folders);
     std::unordered_map<std::string, uint64_t> result;
@@ -142,7 +152,8 @@ struct Tree {
         try {
             for (const Entry& entry : list_folder(path.empty() ? root : join_path(root, path)))
                 // An account's form would refuse other names.
-                if (entry.type == DT_DIR && web::valid_folder(entry.name) && !(path.empty() && is_hidden(entry.name, root)))
+                if (entry.type == DT_DIR && web::valid_folder(entry.name) &&
+                    !(path.empty() && is_hidden(entry.name, root)))
                     keyed.emplace_back(lower(entry.name), entry.name);
         } catch (const OsError&) {
             return {};  // gone, or not to be read: it has nothing to offer
@@ -155,7 +166,9 @@ struct Tree {
     }
 };
 
-std::string root_or_jail(const std::string& root) { return root.empty() ? web::jail_root() : root; }
+std::string root_or_jail(const std::string& root) {
+    return root.empty() ? web::jail_root() : root;
+}
 
 }  // namespace
 
@@ -193,7 +206,21 @@ std::vector<uint64_t> dir_sizes(const std::vector<std::string>& folders) {
     return walks->sizes;
 }
 
-uint64_t dir_size(const std::string& folder) { return dir_sizes({folder})[0]; }
+uint64_t dir_size(const std::string& folder) {
+    return dir_sizes({folder})[0];
+}
+
+uint64_t home_and_vault_size(const std::string& user) {
+    const std::string home = join_path(STORAGE_ROOT, user);
+    std::vector<std::string> folders = {home, vault::vault_dir_for(user)};
+    try {
+        for (const auto& name : folders_in(home)) folders.push_back(join_path(home, name));
+    } catch (const OsError&) {
+        // A home that can't be listed has nothing to show, and counts as far as it can be read.
+    }
+    const auto sizes = dir_sizes(folders);
+    return sizes[0] + sizes[1];
+}
 
 json_array list_ftp_users(const Owners& owners, const std::string& wanted_root) {
     const std::string root = root_or_jail(wanted_root);
@@ -202,8 +229,13 @@ json_array list_ftp_users(const Owners& owners, const std::string& wanted_root) 
     for (const FtpAccount& account : owners.accounts()) {
         if (!account.has_unix_user) {
             if (root == STORAGE_ROOT)
-                rows.push_back({{"name", account.name}, {"home", ""}, {"folder", "(missing system account)"},
-                                {"size", human(0)}, {"exists", false}, {"tok", ""}, {"href", ""}});
+                rows.push_back({{"name", account.name},
+                                {"home", ""},
+                                {"folder", "(missing system account)"},
+                                {"size", human(0)},
+                                {"exists", false},
+                                {"tok", ""},
+                                {"href", ""}});
             continue;
         }
         if (!is_within(account.real_home, root)) continue;
@@ -227,46 +259,45 @@ json_array list_folders(const Owners& owners, const std::string& wanted_root) {
         const std::string path = join_path(root, name);
         const auto size = sizes.find(path);
         const bool datastore = root == STORAGE_ROOT && host::is_datastore_name(name);
-        rows.push_back({{"name", disp(name)},
-                        {"size", human(size == sizes.end() ? 0 : double(size->second))},
-                        {"datastore", datastore},
-                        {"locked", datastore || owners.is_account_root(path) || owners.is_tenant_home(path)},
-                        {"tok", files::path_token(name)},
-                        {"href", files::browse_href(name)}});
+        rows.push_back(
+            {{"name", disp(name)},
+             {"size", human(size == sizes.end() ? 0 : double(size->second))},
+             {"datastore", datastore},
+             {"locked", datastore || owners.is_account_root(path) || owners.is_tenant_home(path)},
+             {"tok", files::path_token(name)},
+             {"href", files::browse_href(name)}});
     }
     return rows;
 }
 
 uint64_t storage_used_bytes() {
     uint64_t bytes = 0;
-    for (const uint64_t size : shown_sizes(stored_folders())) bytes += size;
-    for (const Entry& entry : list_folder(STORAGE_ROOT)) {
-        if (entry.type != DT_REG || web::is_system_entry(entry.name)) continue;
-        if (const auto status = lstat_of(join_path(STORAGE_ROOT, entry.name))) bytes += uint64_t(status->st_size);
-    }
+    for (const uint64_t size : shown_sizes(stored(DT_DIR))) bytes += size;
+    for (const std::string& file : stored(DT_REG))
+        if (const auto status = lstat_of(file)) bytes += uint64_t(status->st_size);
     return bytes;
 }
 
 std::vector<uint64_t> shown_sizes(const std::vector<std::string>& folders) {
-    ShownTable& table = shown_table();
-    auto all_known = [&](std::vector<uint64_t>& sizes) {
+    std::vector<uint64_t> sizes(folders.size());
+    std::vector<std::string> unknown;
+    std::vector<size_t> places;  // of the unknown ones
+    {
+        ShownTable& table = shown_table();
         std::lock_guard lock(table.lock);
-        for (const auto& folder : folders) {
-            auto known = table.sizes.find(folder);
-            if (known == table.sizes.end() || !is_young(known->second)) return false;
-            sizes.push_back(known->second.bytes);
+        for (size_t i = 0; i < folders.size(); i++) {
+            const auto known = table.sizes.find(folders[i]);
+            if (known != table.sizes.end() && is_young(known->second)) {
+                sizes[i] = known->second.bytes;
+            } else {
+                unknown.push_back(folders[i]);
+                places.push_back(i);
+            }
         }
-        return true;
-    };
-    std::vector<uint64_t> sizes;
-    if (all_known(sizes)) return sizes;
-
-    const double started = steady_now();
-    sizes = dir_sizes(folders);
-    const double took = steady_now() - started;
-    std::lock_guard lock(table.lock);
-    std::erase_if(table.sizes, [](const auto& item) { return !is_young(item.second); });
-    for (size_t i = 0; i < folders.size(); i++) table.sizes[folders[i]] = {sizes[i], started, took};
+    }
+    if (unknown.empty()) return sizes;
+    const auto measured = dir_sizes(unknown);
+    for (size_t i = 0; i < places.size(); i++) sizes[places[i]] = measured[i];
     return sizes;
 }
 

@@ -1,8 +1,9 @@
 // Web users: the people who sign in to the panel, administrators and tenants. Each is one record of
 // the setting `web_users`; every member of a record may be absent.
 //
-//   hash, role ("admin" or "tenant"), email, quota_gb, ftp_suspended, quota_grace_until, last_login,
-//   last_ip, last_device, lang, sess_epoch, must_change_pw, terms_version, vault, vault_prev
+//   hash, role ("admin" or "tenant"), email, quota_gb, ftp_suspended, quota_grace_until,
+//   last_login, last_ip, last_device, lang, sess_epoch, must_change_pw, terms_version, vault,
+//   vault_prev
 #pragma once
 
 #include <functional>
@@ -14,8 +15,8 @@
 
 namespace zarn::accounts {
 
-json_object web_users();                       // name to record, in the order of their creation
-json_object web_user(std::string_view name);   // a copy; empty for a name without a record
+json_object web_users();                      // name to record, in the order of their creation
+json_object web_user(std::string_view name);  // a copy; empty for a name without a record
 json user_value(std::string_view name, std::string_view key);  // null when either is missing
 bool is_web_user(std::string_view name);
 std::vector<std::string> tenant_names();

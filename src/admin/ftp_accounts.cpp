@@ -152,9 +152,9 @@ RunResult set_password(const std::string& account, const std::string& password,
 // one that was there before must not end up with an owner who is taken back.
 void finish_account(const std::string& name, const std::string& password, const Home& home) {
     try {
+        accounts::userlist_add(name);  // first: only who is listed is unlocked with his tenant
         const RunResult result = set_password(name, password, home.path);
         if (!result.ok()) throw ValueError("Failed to set password: " + complaint(result));
-        accounts::userlist_add(name);
         move_in(home, name);
     } catch (const ValueError&) {
         throw;

@@ -151,7 +151,7 @@ std::string welcome(const NewTenant& tenant) {
 // --- Editing ---
 
 Response edit_page(const std::string& name) {
-    const auto status = accounts::apply_quota_enforcement(name);
+    const auto status = accounts::quota_on_view(name);
     if (!status) return to_list("Invalid request.");
     return web::page("TENANT_EDIT",
                      {{"tn",

@@ -23,6 +23,11 @@ curl_socket_t open_socket(void*, curlsocktype, curl_sockaddr* address) {
     return socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
 }
 
+Utf8Names::Utf8Names() {
+    static const locale_t utf8 = ::newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    before_ = ::uselocale(utf8);  // without that locale nothing changes
+}
+
 Transfer::Transfer(double timeout) : timeout_(timeout), curl_(new_handle(), curl_easy_cleanup) {
     set(CURLOPT_ERRORBUFFER, error_);
     set(CURLOPT_NOSIGNAL, 1L);      // threads; leaves it to the program to ignore SIGPIPE
@@ -50,6 +55,7 @@ int Transfer::watch(void* self, curl_off_t, curl_off_t received, curl_off_t, cur
 
 CURLcode Transfer::run() {
     heard();
+    const Utf8Names names;
     CURLcode code = curl_easy_perform(curl_.get());
     curl_.reset();
     if (thrown_) std::rethrow_exception(thrown_);

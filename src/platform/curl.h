@@ -3,6 +3,7 @@
 #pragma once
 
 #include <curl/curl.h>
+#include <locale.h>
 
 #include <exception>
 #include <memory>
@@ -13,6 +14,18 @@ namespace zarn {
 // The socket for CURLOPT_OPENSOCKETFUNCTION: libcurl's own would be inherited by every program that
 // is started meanwhile.
 curl_socket_t open_socket(void*, curlsocktype, curl_sockaddr* address);
+
+// libcurl takes the names of servers for text in the locale's character set. The program keeps the C
+// locale; this thread knows UTF-8 for the length of a block.
+class Utf8Names {
+  public:
+    Utf8Names();
+    ~Utf8Names() { ::uselocale(before_); }
+    Utf8Names(const Utf8Names&) = delete;
+
+  private:
+    locale_t before_;
+};
 
 class Transfer {
   public:

@@ -88,6 +88,7 @@ class Url {
     }
     std::string text() const { return part(CURLUPART_URL); }
     std::string host() const {
+        const Utf8Names names;
         auto host = part(CURLUPART_HOST, CURLU_PUNYCODE);
         return host.starts_with('[') ? host.substr(1, host.size() - 2) : host;
     }

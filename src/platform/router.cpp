@@ -277,6 +277,13 @@ std::string url_for(const std::string& endpoint, const Values& values) {
     return *best;
 }
 
+bool has_gate(const std::string& endpoint, Gate gate) {
+    const auto rule = table->by_endpoint.find(endpoint);
+    if (rule == table->by_endpoint.end()) return false;
+    const std::vector<Gate>& gates = rule->second->route.gates;
+    return std::find(gates.begin(), gates.end(), gate) != gates.end();
+}
+
 std::string rule_of(const Request& request) {
     const Found found = find_route(request);
     return found.by_path ? found.by_path->rule : "";

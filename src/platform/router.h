@@ -86,6 +86,9 @@ Response answer(Request& request);
 // ValueError.
 std::string url_for(const std::string& endpoint, const Values& values = {});
 
+// Whether a gate stands before an endpoint.
+bool has_gate(const std::string& endpoint, Gate gate);
+
 // The rule that a request's path fits, "" for none: what the log may show, since paths hold
 // secrets.
 std::string rule_of(const Request& request);

@@ -5,6 +5,7 @@
 #include "accounts/sizes.h"
 #include "core/show.h"
 #include "web/guards.h"
+#include "web/language.h"
 #include "web/login_log.h"
 #include "web/pages.h"
 
@@ -38,7 +39,7 @@ Response index() {
     const std::string me = session().text("user");
     const bool admin = web::is_admin();
     // Whoever has just made room gets access back with this very view.
-    const auto quota = admin ? std::nullopt : accounts::apply_quota_enforcement(me);
+    const auto quota = admin ? std::nullopt : accounts::quota_on_view(me);
     const bool suspended = quota && quota->suspended;
     const accounts::Owners owners;
     return web::page("DASH", {{"users", accounts::list_ftp_users(owners)},
@@ -47,7 +48,7 @@ Response index() {
                               {"mount", accounts::storage_usage("", me)},
                               {"mylog", my_sign_ins(me)},
                               {"ftp_suspended", suspended},
-                              {"quota_line", suspended ? accounts::quota_line(me) : ""},
+                              {"quota_line", suspended ? accounts::quota_line(*quota, web::current_lang()) : ""},
                               {"vault_alert", admin ? names_of(accounts::quota_vault_alert()) : json_array()},
                               {"grace_days", accounts::quota_grace_days()}});
 }

@@ -15,7 +15,8 @@ namespace zarn::web {
 Response terms() {
     const std::string user = session().text("user");
     if (request().method == "POST") {
-        accounts::change_user(user, [](json_object& record) { record["terms_version"] = terms_version(); });
+        accounts::change_user(
+            user, [](json_object& record) { record["terms_version"] = terms_version(); });
         log_info("terms accepted user=%s version=%s", user, terms_version());
         return redirect(url_for("index"));
     }
@@ -41,7 +42,8 @@ Response change_password() {
         return page("CHANGE_PW", values);
     }
     accounts::set_web_password(user, password);
-    accounts::change_user(user, [](json_object& record) { remove_member(record, "must_change_pw"); });
+    accounts::change_user(user,
+                          [](json_object& record) { remove_member(record, "must_change_pw"); });
     log_info("password changed user=%s (forced=%s)", user, true);
     flash(t("pw_changed"));
     return redirect(url_for("index"));

@@ -3,6 +3,7 @@
 #include "accounts/users.h"
 #include "core/settings.h"
 #include "platform/router.h"
+#include "platform/text.h"
 #include "update/available.h"
 #include "web/terms.h"
 
@@ -28,9 +29,14 @@ bool update_gate_deferred() {
            text_of(member(record, "terms_version")) != terms_version();
 }
 
+// As a link again: a "?" or "%" in a folder's name is a part of it.
+Response to_sign_in() {
+    return redirect(url_for("login", {{"next", percent_encode(request().path, "/")}}));
+}
+
 std::optional<Response> login_required() {
     if (!session().text("user").empty()) return {};
-    return redirect(url_for("login", {{"next", request().path}}));
+    return to_sign_in();
 }
 
 std::optional<Response> admin_required() {

@@ -24,7 +24,9 @@ bool is_public_asset() {
 }
 
 // Whose request this is, as far as the hooks care; "" when there is nothing to guard.
-std::string guarded_user() { return is_public_asset() ? "" : session().text("user"); }
+std::string guarded_user() {
+    return is_public_asset() ? "" : session().text("user");
+}
 
 // Browsers are led somewhere; scripts and forms get a status.
 Response lead_to(const std::string& url, int status) {
@@ -32,9 +34,21 @@ Response lead_to(const std::string& url, int status) {
     return redirect(url);
 }
 
-Response sign_out() {
+// Links for guests, links of mails and the sign-in page itself serve anybody.
+bool asks_for_sign_in() {
+    const std::string& endpoint = request().endpoint;
+    return endpoint.empty() || has_gate(endpoint, login_required) ||
+           has_gate(endpoint, admin_required);
+}
+
+std::optional<Response> end_session() {
     session().clear();
-    return lead_to(url_for("login", {{"next", request().path}}), 401);
+    // These need the token of the session that has just ended, now and after the next sign-in.
+    if (request().endpoint == "logout" || request().endpoint == "set_lang")
+        return redirect(url_for("login"));
+    if (!asks_for_sign_in()) return {};
+    if (request().method != "GET") fail(401);
+    return to_sign_in();
 }
 
 }  // namespace
@@ -43,8 +57,8 @@ int session_timeout_min() {
     constexpr int USUAL = 30;
     const json minutes = CONFIG.get("session_timeout_min");
     if (!truthy(minutes)) return USUAL;
-    const double number =
-        minutes.is_string() ? double(parse_int(text_of(minutes)).value_or(USUAL)) : real_of(minutes, USUAL);
+    const double number = minutes.is_string() ? double(parse_int(text_of(minutes)).value_or(USUAL))
+                                              : real_of(minutes, USUAL);
     return int(std::clamp(number, 1.0, 1440.0));
 }
 
@@ -54,7 +68,8 @@ std::optional<Response> track_ip_change() {
     // Each session knows its own last address: somebody signed in at two places isn't moving.
     if (session().text("ip") == address) return {};
     session().set("ip", json(address));
-    if (text_of(accounts::user_value(user, "last_ip")) != address) log_event(user, address, "ip-change");
+    if (text_of(accounts::user_value(user, "last_ip")) != address)
+        log_event(user, address, "ip-change");
     return {};
 }
 
@@ -64,15 +79,18 @@ std::optional<Response> enforce_session_epoch() {
     if (accounts::is_web_user(user) &&
         int_of(session().get("sev")) == int_of(accounts::user_value(user, "sess_epoch")))
         return {};
-    return sign_out();
+    return end_session();
 }
 
 std::optional<Response> enforce_idle_timeout() {
-    if (guarded_user().empty() || !session_timeout_enabled() || request().path == "/healthz") return {};
-    const int64_t time = int64_t(now()), window = session_timeout_min() * 60, seen = int_of(session().get("seen"));
-    if (seen && time - seen > window) return sign_out();
+    if (guarded_user().empty() || !session_timeout_enabled() || request().path == "/healthz")
+        return {};
+    const int64_t time = int64_t(now()), window = session_timeout_min() * 60,
+                  seen = int_of(session().get("seen"));
+    if (seen && time - seen > window) return end_session();
     // Every write sends a new cookie: once in a while is enough.
-    if (time - seen >= std::max<int64_t>(5, std::min<int64_t>(60, window / 4))) session().set("seen", time);
+    if (time - seen >= std::max<int64_t>(5, std::min<int64_t>(60, window / 4)))
+        session().set("seen", time);
     return {};
 }
 
@@ -91,7 +109,8 @@ std::optional<Response> require_terms() {
 }
 
 std::optional<Response> require_update() {
-    if (UPDATE_DISABLED || guarded_user().empty() || !is_admin() || UPDATE_EXEMPT.contains(request().endpoint))
+    if (UPDATE_DISABLED || guarded_user().empty() || !is_admin() ||
+        UPDATE_EXEMPT.contains(request().endpoint))
         return {};
     if (update_gate_deferred() || !update::update_available()) return {};
     if (update::update_mandatory()) return lead_to(url_for("update_page"), 409);

@@ -18,7 +18,8 @@ std::string host_only(const std::string& raw) {
     if (host.starts_with('[')) return host.substr(1, host.find(']') - 1);
     if (host.find_first_of("@/\\") != host.npos) return "";
     const size_t colon = host.find(':');
-    return colon != host.npos && host.find(':', colon + 1) == host.npos ? host.substr(0, colon) : host;
+    return colon != host.npos && host.find(':', colon + 1) == host.npos ? host.substr(0, colon)
+                                                                        : host;
 }
 
 // Of "https://user@name:8443/path".
@@ -36,7 +37,8 @@ std::string machine_name() {
 }
 
 std::string base_for(const std::string& host) {
-    return format(host.find(':') == host.npos ? "https://%s:%d" : "https://[%s]:%d", host, WEB_HTTPS_PORT);
+    return format(host.find(':') == host.npos ? "https://%s:%d" : "https://[%s]:%d", host,
+                  WEB_HTTPS_PORT);
 }
 
 }  // namespace
@@ -49,7 +51,8 @@ std::string public_base() {
 
 std::set<std::string> known_hosts() {
     std::set<std::string> hosts = host::global_ipv6_addrs();
-    hosts.insert({host_of_url(public_base()), lower(trim(CONFIG.text("le_domain"))), host::primary_ipv4()});
+    hosts.insert(
+        {host_of_url(public_base()), lower(trim(CONFIG.text("le_domain"))), host::primary_ipv4()});
     if (const std::string name = machine_name(); name.find('.') != name.npos) hosts.insert(name);
     hosts.erase("");
     return hosts;
@@ -78,7 +81,8 @@ std::string mail_url(const std::string& endpoint, const Values& values) {
     if (!host.empty() && known_hosts().contains(host)) return base_for(host) + path;
     const std::string fallback = fallback_base();
     if (!host.empty())
-        log_warning("mail_url: refusing unrecognised Host %r for %s — using %s instead", host, endpoint, fallback);
+        log_warning("mail_url: refusing unrecognised Host %r for %s — using %s instead", host,
+                    endpoint, fallback);
     return fallback + path;
 }
 

@@ -13,7 +13,8 @@ std::string public_base();            // the setting `public_url` without its la
 std::set<std::string> known_hosts();  // names and addresses that are this box
 std::string fallback_base();          // "https://192.0.2.1:8443"
 
-std::string ext_url(const std::string& endpoint, const Values& values = {});   // shown to its maker
-std::string mail_url(const std::string& endpoint, const Values& values = {});  // also without a request
+std::string ext_url(const std::string& endpoint, const Values& values = {});  // shown to its maker
+std::string mail_url(const std::string& endpoint,
+                     const Values& values = {});  // also without a request
 
 }  // namespace zarn::web

@@ -17,9 +17,9 @@ struct Sign {
 };
 
 // Order matters: an iPhone also says "Mac OS X", an Android phone also "Linux".
-constexpr Sign SYSTEMS[] = {{"Windows NT", "Windows"}, {"iPhone", "iOS"},       {"iPad", "iPadOS"},
-                            {"Android", "Android"},    {"Mac OS X", "macOS"},   {"Macintosh", "macOS"},
-                            {"CrOS", "ChromeOS"},      {"Linux", "Linux"}};
+constexpr Sign SYSTEMS[] = {
+    {"Windows NT", "Windows"}, {"iPhone", "iOS"},      {"iPad", "iPadOS"},   {"Android", "Android"},
+    {"Mac OS X", "macOS"},     {"Macintosh", "macOS"}, {"CrOS", "ChromeOS"}, {"Linux", "Linux"}};
 
 std::string_view browser_name(std::string_view agent) {
     auto says = [&](std::string_view word) { return agent.find(word) != agent.npos; };
@@ -30,13 +30,16 @@ std::string_view browser_name(std::string_view agent) {
     return says("Safari/") ? "Safari" : "Unknown";
 }
 
-void append_login_event(const std::string& user, double ts, const std::string& ip, const std::string& device,
-                        const std::string& agent, const std::string& kind) {
+void append_login_event(const std::string& user, double ts, const std::string& ip,
+                        const std::string& device, const std::string& agent,
+                        const std::string& kind) {
     db([&](Db& d) {
-        d.run("INSERT INTO login_log(ts, user, ip, device, ua, kind) VALUES(?,?,?,?,?,?)", ts, user, ip, device,
-              agent, kind);
-        d.run("DELETE FROM login_log WHERE id NOT IN (SELECT id FROM login_log ORDER BY id DESC LIMIT ?)",
-              LOGIN_LOG_MAX);
+        d.run("INSERT INTO login_log(ts, user, ip, device, ua, kind) VALUES(?,?,?,?,?,?)", ts, user,
+              ip, device, agent, kind);
+        d.run(
+            "DELETE FROM login_log WHERE id NOT IN (SELECT id FROM login_log ORDER BY id DESC "
+            "LIMIT ?)",
+            LOGIN_LOG_MAX);
     });
 }
 
@@ -47,7 +50,9 @@ std::string client_ip() {
     return address.empty() ? "?" : address;
 }
 
-bool is_local_ip(std::string_view address) { return LOCAL_IPS.contains(address); }
+bool is_local_ip(std::string_view address) {
+    return LOCAL_IPS.contains(address);
+}
 
 std::string parse_device(std::string_view agent) {
     std::string_view system = "Unknown OS";
@@ -84,7 +89,8 @@ json_array load_login_log() {
     json_array events;
     try {
         db([&](Db& d) {
-            for (const Row& row : d.all("SELECT user, ts, ip, device, ua, kind FROM login_log ORDER BY id"))
+            for (const Row& row :
+                 d.all("SELECT user, ts, ip, device, ua, kind FROM login_log ORDER BY id"))
                 events.push_back(row.as_object());
         });
     } catch (const DbError&) {

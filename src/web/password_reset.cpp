@@ -21,22 +21,24 @@ void send_reset_mail(const std::string& user, const std::string& email) {
     const std::string link = mail_url("reset_web", {{"token", accounts::make_reset_token(user)}});
     accounts::send_mail(
         email, "Reset your ZarnStorage password",
-        accounts::branded_email("Reset your password",
-                                {"Hello " + user + ",",
-                                 "A password reset was requested for your ZarnStorage account. Click the button below "
-                                 "to choose a new password. This link is valid for 1 hour.",
-                                 "If you didn't request this, you can safely ignore this email."},
-                                accounts::MailButton{"Reset password", link}));
+        accounts::branded_email(
+            "Reset your password",
+            {"Hello " + user + ",",
+             "A password reset was requested for your ZarnStorage account. Click the button below "
+             "to choose a new password. This link is valid for 1 hour.",
+             "If you didn't request this, you can safely ignore this email."},
+            accounts::MailButton{"Reset password", link}));
 }
 
 // On a thread of its own, or the mail server's delay would tell that there is such a user. It sees
 // the host that the user came by, for the link.
 void mail_in_background(const std::string& user, const std::string& email) {
-    start_thread("reset-mail", [=, head = RequestHead{.scheme = request().scheme, .host = request().host}] {
-        Request context(head);
-        const RequestScope scope(context);
-        send_reset_mail(user, email);
-    });
+    start_thread("reset-mail",
+                 [=, head = RequestHead{.scheme = request().scheme, .host = request().host}] {
+                     Request context(head);
+                     const RequestScope scope(context);
+                     send_reset_mail(user, email);
+                 });
 }
 
 Response invalid_link() {
@@ -78,7 +80,8 @@ Response reset_web(const std::string& token) {
         return redirect(url_for("login"));
     }
     const std::string password = request().form().get("new1");
-    if (password.empty() || password != request().form().get("new2")) return try_again(*user, "Passwords did not match.");
+    if (password.empty() || password != request().form().get("new2"))
+        return try_again(*user, "Passwords did not match.");
     if (const auto problem = password_policy_error(password)) return try_again(*user, *problem);
     accounts::set_web_password(*user, password);
     flash("Your password has been reset. Please sign in.");

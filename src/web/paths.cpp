@@ -44,7 +44,8 @@ void refuse_private_area(const std::string& path) {
     std::string_view below = std::string_view(path).substr(STORAGE_ROOT.size());
     while (below.starts_with('/')) below.remove_prefix(1);
     auto first = below.substr(0, below.find('/'));
-    if (is_system_entry(first) || vault::is_vault_name(first)) throw ValueError("path is not accessible");
+    if (is_system_entry(first) || vault::is_vault_name(first))
+        throw ValueError("path is not accessible");
 }
 
 bool is_system_entry(std::string_view name) {

@@ -18,7 +18,9 @@
 namespace zarn::web {
 namespace {
 
-std::string wait_text(int seconds) { return format("Too many attempts. Try again in about %ds.", seconds); }
+std::string wait_text(int seconds) {
+    return format("Too many attempts. Try again in about %ds.", seconds);
+}
 
 // A name that doesn't exist costs as much time as one that does.
 bool password_fits(const json_object& record, const std::string& password) {
@@ -28,9 +30,11 @@ bool password_fits(const json_object& record, const std::string& password) {
 }
 
 // Why this attempt is refused, in the words for its user; nothing when the password fits.
-std::optional<std::string> refusal(const std::string& user, const json_object& record, const std::string& password) {
+std::optional<std::string> refusal(const std::string& user, const json_object& record,
+                                   const std::string& password) {
     const std::string ip = client_ip(), ip_key = "ip:" + ip, user_key = "user:" + user;
-    // Asking, checking and counting hold together, or a burst of guesses passes before the first counts.
+    // Asking, checking and counting hold together, or a burst of guesses passes before the first
+    // counts.
     const AttemptLock one_at_a_time(ip_key);
     if (const int wait = login_locked_for(ip_key)) {
         log_info("login LOCKED ip=%s user=%r wait=%ss", ip, user, wait);
@@ -68,7 +72,9 @@ bool is_own_path(const std::string& path) {
 
 }  // namespace
 
-std::string typed_username() { return cut(trim(request().form().get("username")), 256); }
+std::string typed_username() {
+    return cut(trim(request().form().get("username")), 256);
+}
 
 Response login() {
     if (request().method != "POST") return page("LOGIN");

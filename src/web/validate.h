@@ -8,9 +8,9 @@
 
 namespace zarn::web {
 
-bool valid_username(std::string_view name);       // of tenants and FTP accounts
-bool valid_folder(std::string_view name);         // one name
-bool valid_folder_path(std::string_view path);    // up to 8 of them; never climbs
+bool valid_username(std::string_view name);     // of tenants and FTP accounts
+bool valid_folder(std::string_view name);       // one name
+bool valid_folder_path(std::string_view path);  // up to 8 of them; never climbs
 bool valid_email(std::string_view address);
 bool valid_password(std::string_view password);
 std::optional<std::string> password_policy_error(std::string_view password);

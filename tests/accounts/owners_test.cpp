@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <thread>
 
 #include "accounts/ftp_service.h"
@@ -12,11 +13,13 @@
 #include "core/constants.h"
 #include "core/db.h"
 #include "core/settings.h"
+#include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/process.h"
 #include "platform/router.h"
 #include "platform/text.h"
 #include "routes.h"
+#include "support/mail_server.h"
 #include "support/panel.h"
 #include "vault/names.h"
 #include "web/paths.h"
@@ -46,16 +49,25 @@ struct Accounts : ::testing::Test {
     }
     void account(const std::string& name, const std::string& home) {
         make_folders(at(home));
-        ASSERT_TRUE(run({"useradd", "-M", "-d", at(home), "-s", NOLOGIN, "-g", FTP_GROUP, name}).ok());
+        ASSERT_TRUE(
+            run({"useradd", "-M", "-d", at(home), "-s", NOLOGIN, "-g", FTP_GROUP, name}).ok());
         userlist_add(name);
         made_.push_back(name);
     }
-    static std::string at(const std::string& path) { return path.empty() ? STORAGE_ROOT : join_path(STORAGE_ROOT, path); }
+    static std::string at(const std::string& path) {
+        return path.empty() ? STORAGE_ROOT : join_path(STORAGE_ROOT, path);
+    }
     static void file(const std::string& path, size_t bytes) {
         make_folders(parent_path(at(path)));
         replace_file(at(path), std::string(bytes, 'x'));
     }
-    static bool is_locked(const std::string& name) { return split(run({"passwd", "-S", name}).out, " ").at(1) == "L"; }
+    static void alice_has(const std::string& key, const json& value) {
+        CONFIG.update(
+            [&](json_object& all) { all["web_users"].at("alice").as_object()[key] = value; });
+    }
+    static bool is_locked(const std::string& name) {
+        return split(run({"passwd", "-S", name}).out, " ").at(1) == "L";
+    }
 
   private:
     std::vector<std::string> made_;
@@ -68,7 +80,8 @@ TEST_F(Accounts, TheNearestHomeOwnsAPath) {
     make_folders(at("alice/backups/laptop/deep"));
     ASSERT_EQ(symlink(at("alice/backups/laptop").c_str(), at("alice/link").c_str()), 0);
     const Owners owners;
-    for (const auto& [path, account, tenant] : std::vector<std::tuple<std::string, std::string, std::string>>{
+    for (const auto& [path, account, tenant] :
+         std::vector<std::tuple<std::string, std::string, std::string>>{
              {"", "", ""},
              {"alice", "", "alice"},
              {"alice/backups/new/folder", "outer", "alice"},
@@ -128,14 +141,17 @@ TEST_F(Accounts, NoLoginShellsJoinAListWithoutALastLineEnd) {
 }
 
 TEST_F(Accounts, TlsSwitchRewritesItsTwoKeysOnly) {
-    const std::string before = "listen=YES\r\n  force_local_logins_ssl = NO # old\n#force_local_data_ssl=NO\n";
+    const std::string before =
+        "listen=YES\r\n  force_local_logins_ssl = NO # old\n#force_local_data_ssl=NO\n";
     replace_file(VSFTPD_CONF, before);
     EXPECT_TRUE(set_ftp_tls_required(true).first);
     EXPECT_EQ(read_file(VSFTPD_CONF),
-              "listen=YES\nforce_local_logins_ssl=YES\n#force_local_data_ssl=NO\nforce_local_data_ssl=YES\n");
+              "listen=YES\nforce_local_logins_ssl=YES\n#force_local_data_ssl=NO\nforce_local_data_"
+              "ssl=YES\n");
     EXPECT_EQ(read_file(std::string(VSFTPD_CONF) + ".bak"), before);
     remove_file(VSFTPD_CONF);
-    EXPECT_EQ(set_ftp_tls_required(true).second, "Could not read /etc/vsftpd.conf: No such file or directory");
+    EXPECT_EQ(set_ftp_tls_required(true).second,
+              "Could not read /etc/vsftpd.conf: No such file or directory");
 }
 
 // --- Listings and sizes ---
@@ -145,7 +161,8 @@ TEST_F(Accounts, ListingsHideWhatIsPrivate) {
     userlist_add("ghost");
     file("alice/desk/a", 10);
     file("alice/b", 5);
-    for (const char* folder : {"Zeta", "notes.vault", "alice.vault", "lost+found", ".zarn-tmp", "datastore1"})
+    for (const char* folder :
+         {"Zeta", "notes.vault", "alice.vault", "lost+found", ".zarn-tmp", "datastore1"})
         make_folders(at(folder));
     const Owners owners;
     std::string folders, accounts;
@@ -153,7 +170,8 @@ TEST_F(Accounts, ListingsHideWhatIsPrivate) {
         folders += text_of(row.at("name")) + (truthy(row.at("locked")) ? "! " : " ");
     EXPECT_EQ(folders, "Zeta alice! datastore1! notes.vault ");
     for (const json& row : list_ftp_users(owners, STORAGE_ROOT))
-        accounts += text_of(row.at("name")) + " " + text_of(row.at("folder")) + " " + text_of(row.at("size")) + "; ";
+        accounts += text_of(row.at("name")) + " " + text_of(row.at("folder")) + " " +
+                    text_of(row.at("size")) + "; ";
     EXPECT_EQ(accounts, "desk alice/desk 10 B; ghost (missing system account) 0 B; ");
     EXPECT_EQ(list_ftp_users(owners, at("alice/desk")).at(0).at("folder"), ".");
     EXPECT_EQ(list_ftp_users(owners, at("alice2")).size(), 0u);
@@ -166,8 +184,10 @@ TEST_F(Accounts, TheFolderTreeIsBounded) {
     std::string rows;
     for (const json& row : list_folder_tree(STORAGE_ROOT))
         rows += text_of(row.at("path")) + "@" + std::to_string(int_of(row.at("depth"))) + " ";
-    EXPECT_EQ(rows, "alice@0 alice/1@1 alice/1/2@2 alice/1/2/3@3 alice/1/2/3/4@4 alice/1/sub0@2 alice/1/sub1@2 "
-                    "alice/1/sub2@2 alice/1/sub3@2 datastore2/backups@1 ");
+    EXPECT_EQ(
+        rows,
+        "alice@0 alice/1@1 alice/1/2@2 alice/1/2/3@3 alice/1/2/3/4@4 alice/1/sub0@2 alice/1/sub1@2 "
+        "alice/1/sub2@2 alice/1/sub3@2 datastore2/backups@1 ");
     for (int i = 0; i < 600; i++) make_folders(at("many" + std::to_string(i)));
     EXPECT_EQ(list_folder_tree(STORAGE_ROOT).size(), 500u);
 }
@@ -179,13 +199,34 @@ TEST_F(Accounts, NobodysStorageIsNotTheWholeStorage) {
     EXPECT_THROW(web::safe_subpath("", at(std::string(1, '\0'))), ValueError);
 }
 
+TEST_F(Accounts, ASharedWalkSeesWhatWasThereWhenItWasAskedFor) {
+    for (int i = 0; i < 300; i++) make_folders(at("alice/old/" + std::to_string(i)));
+    std::atomic<uint64_t> written = 0;
+    std::vector<std::thread> writers;
+    for (int i = 0; i < 8; i++)
+        writers.emplace_back([&, i] {
+            for (int j = 0; j < 20; j++) {
+                file("alice/new/" + std::to_string(i) + "/" + std::to_string(j), 1);
+                const uint64_t least = ++written;
+                EXPECT_GE(user_storage_bytes("alice"), least);
+            }
+        });
+    for (auto& writer : writers) writer.join();
+    EXPECT_EQ(user_storage_bytes("alice"), 160u);
+}
+
 // --- Quotas ---
 
 TEST_F(Accounts, QuotasReadWhatIsStored) {
-    for (const auto& [quota, bytes] : std::vector<std::pair<json, uint64_t>>{
-             {10, 10 * uint64_t(GB)}, {1.5, 1610612736}, {"2", 2 * uint64_t(GB)}, {"x", 0}, {-3, 0}, {nullptr, 0},
-             {1e300, uint64_t(1e9) * uint64_t(GB)}}) {
-        CONFIG.update([&](json_object& all) { all["web_users"].at("alice").as_object()["quota_gb"] = quota; });
+    for (const auto& [quota, bytes] :
+         std::vector<std::pair<json, uint64_t>>{{10, 10 * uint64_t(GB)},
+                                                {1.5, 1610612736},
+                                                {"2", 2 * uint64_t(GB)},
+                                                {"x", 0},
+                                                {-3, 0},
+                                                {nullptr, 0},
+                                                {1e300, uint64_t(1e9) * uint64_t(GB)}}) {
+        alice_has("quota_gb", quota);
         EXPECT_EQ(user_quota_bytes("alice"), bytes) << dump_json(quota);
     }
     EXPECT_EQ(user_quota_bytes("root1"), 0u);
@@ -193,9 +234,10 @@ TEST_F(Accounts, QuotasReadWhatIsStored) {
 }
 
 TEST_F(Accounts, UploadsFitExactlyAndBackupsOverFtpCount) {
-    CONFIG.update([](json_object& all) { all["web_users"].at("alice").as_object()["quota_gb"] = 1000.0 / double(GB); });
+    alice_has("quota_gb", 1000.0 / double(GB));
     file("alice/a", 300);
     file("alice.vault/b", 200);
+    user_storage_bytes("alice");  // what an earlier test measured may still count as young
     EXPECT_FALSE(quota_would_exceed("alice", 500));
     EXPECT_TRUE(quota_would_exceed("alice", 501));
     quota_stored("alice", 400);
@@ -210,8 +252,9 @@ TEST_F(Accounts, ATenantOverItsQuotaIsLockedOutAndComesBack) {
     account("b1", "alice/b1");
     account("b2", "alice/b2");
     account("other", "alice2/o");
-    for (const char* name : {"b1", "b2", "other"}) run({"chpasswd"}, {.input = std::string(name) + ":secret123\n"});
-    CONFIG.update([](json_object& all) { all["web_users"].at("alice").as_object()["quota_gb"] = 1000.0 / double(GB); });
+    for (const char* name : {"b1", "b2", "other"})
+        run({"chpasswd"}, {.input = std::string(name) + ":secret123\n"});
+    alice_has("quota_gb", 1000.0 / double(GB));
     file("alice/b1/big", 1000);
     EXPECT_FALSE(apply_quota_enforcement("alice")->suspended);  // exactly full isn't over
     file("alice/b1/more", 1);
@@ -230,6 +273,76 @@ TEST_F(Accounts, ATenantOverItsQuotaIsLockedOutAndComesBack) {
     EXPECT_FALSE(tenant_quota_status("alice").suspended);
     EXPECT_FALSE(is_locked("b1") || is_locked("b2"));
     EXPECT_EQ(apply_quota_enforcement("root1"), std::nullopt);
+}
+
+TEST_F(Accounts, AnAccountThatStaysLockedKeepsItsTenantSuspended) {
+    account("b1", "alice/b1");
+    account("b2", "alice/b2");
+    alice_has("ftp_suspended", true);
+    const std::string path = ::getenv("PATH");
+    const zarn::testing::TempFolder programs;
+    replace_file(programs / "usermod", "#!/bin/sh\n[ $2 != b1 ]\n", 0755);
+    ::setenv("PATH", (programs.path + ":" + path).c_str(), 1);
+    EXPECT_TRUE(apply_quota_enforcement("alice")->suspended);
+    ::setenv("PATH", path.c_str(), 1);
+    EXPECT_FALSE(apply_quota_enforcement("alice")->suspended);
+}
+
+TEST_F(Accounts, AGracePeriodOpensFtpAndTheNoticeListsWhoIsStillOver) {
+    alice_has("quota_gb", 1000.0 / double(GB));
+    file("alice.vault/big", 1001);
+    EXPECT_TRUE(apply_quota_enforcement("alice")->suspended);
+    alice_has("quota_grace_until", now() + 100);
+    EXPECT_FALSE(apply_quota_enforcement("alice")->suspended);
+
+    CONFIG.set("quota_vault_notice", json_array{"alice2", "alice", "gone"});
+    EXPECT_EQ(quota_vault_alert(), std::vector<std::string>{"alice"});
+    EXPECT_EQ(CONFIG.get("quota_vault_notice"), json_array{"alice"});
+}
+
+TEST_F(Accounts, TenantsAreToldOnceAnHourInTheirLanguage) {
+    const zarn::testing::MailServer server;
+    CONFIG.set("smtp", server.settings());
+    alice_has("email", "alice@example.org");
+    alice_has("lang", "ro");
+    alice_has("quota_gb", 1000.0 / double(GB));
+    const auto fill_up = [] { file("alice/big", 2048); };
+    const auto make_room = [] { remove_file(at("alice/big")); };
+    for (int i = 0; i < 2; i++) {
+        fill_up();
+        sweep_quotas();
+        make_room();
+        sweep_quotas();
+    }
+    auto mails = server.wait_for(2);
+    std::sort(mails.begin(), mails.end(),
+              [](auto& a, auto& b) { return a.header("subject") < b.header("subject"); });
+    ASSERT_EQ(mails.size(), 2u);
+    EXPECT_EQ(mails[0].to, "alice@example.org");
+    EXPECT_EQ(mails[0].header("subject"), "ZarnStorage: accesul tău FTP a fost restabilit");
+    EXPECT_EQ(mails[1].header("subject"),
+              "ZarnStorage: accesul tău FTP este suspendat (cotă depășită)");
+    const std::string text = text_of(mails[1].parsed().at("parts").at(0).at("content"));
+    for (const char* part : {"din limita ta de 1000 B", "Sign in: https://", ":8443/login"})
+        EXPECT_NE(text.find(part), text.npos) << text;
+
+    // One that couldn't be sent doesn't hold up the next.
+    CONFIG.update([](json_object& all) {
+        all["smtp"].as_object()["port"] = 1;
+        all["quota_mail_at"] = json_object();
+    });
+    fill_up();
+    sweep_quotas();
+    const auto held_up = [] {
+        return member(CONFIG.get("quota_mail_at"), "alice|susp").is_number();
+    };
+    for (const double end = steady_now() + 10; held_up() && steady_now() < end;) ::usleep(10'000);
+    CONFIG.set("smtp", server.settings());
+    make_room();
+    sweep_quotas();
+    fill_up();
+    sweep_quotas();
+    EXPECT_EQ(server.wait_for(4).size(), 4u);
 }
 
 }  // namespace

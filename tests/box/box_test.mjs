@@ -123,6 +123,18 @@ test("the appliance, from its package to a restored backup", async (t) => {
     assert.equal(status, "413", readFileSync(join(work, "answer"), "utf8"));
     assert.ok(sent < 64 << 20, `${sent} bytes were sent`);
   });
+  await t.test("a tenant over its quota loses FTP until there is room again", async () => {
+    const page = tenants.acme, suspended = page.locator("text=Your FTP access is suspended");
+    inside("truncate", "-s", "2G", "/storage/acme/acme-nas/huge");
+    await page.goto("/");  // looks at once, and not only every two minutes
+    assert.equal(await suspended.count(), 1);
+    assert.notEqual(ftp(accounts.acme, "ls").status, 0);
+    assert.equal(ftp(accounts.rival, "ls").status, 0);
+    inside("rm", "/storage/acme/acme-nas/huge");
+    await page.reload();
+    assert.equal(await suspended.count(), 0);
+    assert.equal(ftp(accounts.acme, "ls").status, 0);
+  });
   await t.test("a killed panel comes back, an upgrade keeps everything", async () => {
     const healthy = () => run("curl", "-sSkf", "--retry", "9", "--retry-all-errors", "--retry-delay", "1", `${url}/healthz`);
     inside("pkill", "-9", "-x", "zarnstorage");

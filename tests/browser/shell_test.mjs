@@ -117,3 +117,35 @@ panelTest("a form on its way covers the page, a cancelled one doesn't", async (p
   assert.equal(await page.textContent("#ovmsg"), "Saving…");
   assert.equal(await page.isVisible("#ov"), true);
 });
+
+panelTest("on a phone the menu is a drawer, for fingers and for the keyboard", async (panel) => {
+  const page = await panel.open("/", { user: "admin", width: 390, hasTouch: true });
+  const isOpen = () => page.evaluate(() => document.getElementById("sb").getBoundingClientRect().left > -1);
+  const settled = (open) => page.waitForFunction((open) => {
+    const box = document.getElementById("sb").getBoundingClientRect();
+    return open ? box.left === 0 : box.right <= 0;
+  }, open);
+  assert.equal(await isOpen(), false);
+  await page.focus("#burger");
+  await page.keyboard.press("Enter");
+  await settled(true);
+  assert.equal(await page.evaluate(() => document.activeElement.closest("nav")?.id), "sb");
+  await page.mouse.click(380, 400);
+  await settled(false);
+
+  const devtools = await page.context().newCDPSession(page);
+  const swipe = async (...xs) => {
+    const touch = (type, x) => devtools.send("Input.dispatchTouchEvent", { type, touchPoints: x === undefined ? [] : [{ x, y: 300 }] });
+    await touch("touchStart", xs[0]);
+    for (const x of xs.slice(1)) await touch("touchMove", x);
+    await touch("touchEnd");
+  };
+  await swipe(10, 30, 90);
+  await settled(false);  // not half of it
+  await swipe(100, 200, 300);
+  await settled(false);  // not from the edge
+  await swipe(10, 30, 180);
+  await settled(true);
+  await swipe(200, 150, 40);
+  await settled(false);
+});

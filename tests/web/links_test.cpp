@@ -1,5 +1,5 @@
-// Links in mails lead to this box, whatever host a request names. The addresses are real ones of the
-// test's own network.
+// Links in mails lead to this box, whatever host a request names. The addresses are real ones of
+// the test's own network.
 #include "web/links.h"
 
 #include <gtest/gtest.h>
@@ -26,10 +26,12 @@ struct Links : ::testing::Test {
     static void connect(const std::vector<std::string>& addresses) {
         ASSERT_TRUE(run({"ip", "link", "add", "box", "type", "bridge"}).ok());
         for (const std::string& address : addresses)
-            ASSERT_TRUE(run({"ip", "addr", "add", address, "dev", "box", "noprefixroute"}).ok()) << address;
+            ASSERT_TRUE(run({"ip", "addr", "add", address, "dev", "box", "noprefixroute"}).ok())
+                << address;
         ASSERT_TRUE(run({"ip", "link", "set", "box", "up"}).ok());
     }
-    static std::string link(std::string (*make)(const std::string&, const Values&), const std::string& host) {
+    static std::string link(std::string (*make)(const std::string&, const Values&),
+                            const std::string& host) {
         Request request({.scheme = "https", .host = host});
         const RequestScope scope(request);
         return make("dl", {{"token", "a b"}});
@@ -60,7 +62,8 @@ TEST_F(Links, InMailsNameThisBox) {
 }
 
 TEST_F(Links, TakeTheAddressThatIsSet) {
-    EXPECT_EQ(link(ext_url, "evil.example:99"), "https://evil.example:99/dl/a%20b");  // whoever asked sees it
+    EXPECT_EQ(link(ext_url, "evil.example:99"),
+              "https://evil.example:99/dl/a%20b");  // whoever asked sees it
     CONFIG.set("public_url", "https://files.example:444/panel//");
     for (const auto make : {ext_url, mail_url})
         EXPECT_EQ(link(make, "evil.example"), "https://files.example:444/panel/dl/a%20b");

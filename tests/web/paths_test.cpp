@@ -17,7 +17,8 @@ constexpr const char *ESCAPES = "path escapes storage root", *PRIVATE = "path is
 struct Confinement : ::testing::Test {
     void SetUp() override {
         CONFIG.update([](json_object& all) {
-            all = {{"web_users", {{"alice", json_object{}}}}, {"vaults_retired", json_array{"dave"}}};
+            all = {{"web_users", {{"alice", json_object{}}}},
+                   {"vaults_retired", json_array{"dave"}}};
         });
         remove_tree(STORAGE_ROOT);
         for (const char* folder : {"alice/docs", "alice/lost+found", "alice2", "bob"})
@@ -43,18 +44,18 @@ struct Confinement : ::testing::Test {
 };
 
 TEST_F(Confinement, TenantsStayInTheirHome) {
-    for (const auto& [path, result] : std::vector<std::pair<std::string, std::string>>{
-             {"", "/alice"},
-             {"/docs/", "/alice/docs"},
-             {"new/folder", "/alice/new/folder"},
-             {"/etc/passwd", "/alice/etc/passwd"},
-             {"docs/../new", "/alice/new"},
-             {"docs/../../bob", ESCAPES},
-             {"../alice2", ESCAPES},
-             {"out", ESCAPES},
-             {"out/new", ESCAPES},
-             {"in", "/alice/docs"},
-             {"lost+found", "/alice/lost+found"}})
+    for (const auto& [path, result] :
+         std::vector<std::pair<std::string, std::string>>{{"", "/alice"},
+                                                          {"/docs/", "/alice/docs"},
+                                                          {"new/folder", "/alice/new/folder"},
+                                                          {"/etc/passwd", "/alice/etc/passwd"},
+                                                          {"docs/../new", "/alice/new"},
+                                                          {"docs/../../bob", ESCAPES},
+                                                          {"../alice2", ESCAPES},
+                                                          {"out", ESCAPES},
+                                                          {"out/new", ESCAPES},
+                                                          {"in", "/alice/docs"},
+                                                          {"lost+found", "/alice/lost+found"}})
         EXPECT_EQ(outcome("alice", "tenant", [&] { return safe_subpath(path); }), result) << path;
     const auto absolute = [](const std::string& path) {
         return outcome("alice", "tenant", [&] { return safe_storage_path(path); });
@@ -63,23 +64,24 @@ TEST_F(Confinement, TenantsStayInTheirHome) {
     EXPECT_EQ(absolute(STORAGE_ROOT + "/alice/docs"), "/alice/docs");
     EXPECT_EQ(absolute(STORAGE_ROOT + "/bob"), ESCAPES);
     EXPECT_EQ(absolute("/etc/passwd"), ESCAPES);
-    EXPECT_NE(outcome("", "tenant", [] { return safe_subpath(""); }), "");  // nobody reaches nothing
+    EXPECT_NE(outcome("", "tenant", [] { return safe_subpath(""); }),
+              "");  // nobody reaches nothing
 }
 
 TEST_F(Confinement, NobodyReachesPrivateFolders) {
-    for (const auto& [path, result] : std::vector<std::pair<std::string, std::string>>{
-             {"", ""},
-             {"bob", "/bob"},
-             {"datastore1/x", "/datastore1/x"},
-             {"lost+found", PRIVATE},
-             {".zarn-tmp/upload", PRIVATE},
-             {"bob/../.zarn-jobs", PRIVATE},
-             {".Trash-0", PRIVATE},
-             {"alice.vault/a", PRIVATE},
-             {"dave.vault", PRIVATE},
-             {"carol.vault", "/carol.vault"},
-             {"bob/alice.vault", "/bob/alice.vault"},
-             {"..", ESCAPES}})
+    for (const auto& [path, result] :
+         std::vector<std::pair<std::string, std::string>>{{"", ""},
+                                                          {"bob", "/bob"},
+                                                          {"datastore1/x", "/datastore1/x"},
+                                                          {"lost+found", PRIVATE},
+                                                          {".zarn-tmp/upload", PRIVATE},
+                                                          {"bob/../.zarn-jobs", PRIVATE},
+                                                          {".Trash-0", PRIVATE},
+                                                          {"alice.vault/a", PRIVATE},
+                                                          {"dave.vault", PRIVATE},
+                                                          {"carol.vault", "/carol.vault"},
+                                                          {"bob/alice.vault", "/bob/alice.vault"},
+                                                          {"..", ESCAPES}})
         EXPECT_EQ(outcome("root", "admin", [&] { return safe_subpath(path); }), result) << path;
     EXPECT_NO_THROW(refuse_private_area(STORAGE_ROOT));
     EXPECT_NO_THROW(refuse_private_area("/etc"));

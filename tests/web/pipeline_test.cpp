@@ -141,9 +141,10 @@ TEST_F(Pipeline, GatesAskForSignInFirst) {
     const std::string old_admin = cookie({{"user", "root"}});  // from before there were roles
     const json owes_nothing = json_object{{"terms_version", json(web::terms_version())}};
     CONFIG.update([&](json_object& all) {
-        all = {{"admin_user", "root"},
-               {"session_timeout_enabled", false},
-               {"web_users", {{"tim", owes_nothing}, {"ann", owes_nothing}, {"root", owes_nothing}}}};
+        all = {
+            {"admin_user", "root"},
+            {"session_timeout_enabled", false},
+            {"web_users", {{"tim", owes_nothing}, {"ann", owes_nothing}, {"root", owes_nothing}}}};
     });
     constexpr int THROUGH = 0;  // the handler answers, whatever it is
     auto status = [&](const char* method, const char* target, const std::string& who) {
@@ -155,8 +156,9 @@ TEST_F(Pipeline, GatesAskForSignInFirst) {
         std::string cookie;
         int status;
     } cases[] = {
-        {"/reports", tenant, 403},   {"/reports", admin, THROUGH},    {"/reports", old_admin, THROUGH},
-        {"/streaming", tenant, 404}, {"/streaming/castr/x", "", 404}, {"/scheduler", admin, 404},
+        {"/reports", tenant, 403},        {"/reports", admin, THROUGH},
+        {"/reports", old_admin, THROUGH}, {"/streaming", tenant, 404},
+        {"/streaming/castr/x", "", 404},  {"/scheduler", admin, 404},
     };
     for (const auto& c : cases) EXPECT_EQ(status("GET", c.target, c.cookie), c.status) << c.target;
     for (const char* target : {"/settings", "/tenants", "/streaming"}) {
@@ -179,7 +181,8 @@ TEST_F(Pipeline, GatesAskForSignInFirst) {
 }
 
 TEST_F(Pipeline, SessionsEndWithTheirPasswordAndTheirUser) {
-    CONFIG.set("web_users", {{"ann", {{"sess_epoch", 2}, {"terms_version", web::terms_version()}}}});
+    CONFIG.set("web_users",
+               {{"ann", {{"sess_epoch", 2}, {"terms_version", web::terms_version()}}}});
     const struct {
         const char* user;
         json epoch;
@@ -187,13 +190,41 @@ TEST_F(Pipeline, SessionsEndWithTheirPasswordAndTheirUser) {
     } cases[] = {{"ann", 2, false}, {"ann", 1, true}, {"ann", nullptr, true}, {"gone", 0, true}};
     for (const auto& c : cases) {
         const Headers headers = {
-            {"Cookie", cookie({{"user", c.user}, {"role", "tenant"}, {"sev", c.epoch}, {"_csrf", "t"}})},
+            {"Cookie",
+             cookie({{"user", c.user}, {"role", "tenant"}, {"sev", c.epoch}, {"_csrf", "t"}})},
             {"X-CSRF-Token", "t"}};
         const Response page = send("GET", "/terms?a=1", headers);
-        EXPECT_EQ(page.headers.get("Location"), c.ends ? "/login?next=/terms" : "") << c.user << c.epoch;
+        EXPECT_EQ(page.headers.get("Location"), c.ends ? "/login?next=/terms" : "")
+            << c.user << c.epoch;
         EXPECT_EQ(send("POST", "/nowhere", headers).status, c.ends ? 401 : 404);
         EXPECT_EQ(send("HEAD", "/terms", headers).status, c.ends ? 401 : 200);
         EXPECT_EQ(send("GET", "/sw.js", headers).status, 200);
+    }
+}
+
+TEST_F(Pipeline, WhatIsForAnybodyOutlivesTheSession) {
+    const Headers ended = {{"Cookie", cookie({{"user", "gone"}, {"_csrf", "t"}})}};
+    const struct {
+        const char *method, *target;
+        int status;
+        const char* location;
+    } cases[] = {
+        {"GET", "/healthz", 200, ""},
+        {"GET", "/login", 200, ""},  // and not back here after signing in
+        {"POST", "/login", 200, ""},
+        {"GET", "/forgot", 200, ""},
+        {"GET", "/dl/forged", 404, ""},
+        {"POST", "/up/none/check", 404, ""},
+        {"GET", "/logout?_csrf=t", 302, "/login"},
+        {"GET", "/lang/ro?_csrf=t", 302, "/login"},
+        {"GET", "/reports", 302, "/login?next=/reports"},
+    };
+    for (const auto& c : cases) {
+        const Response response = send(c.method, c.target, ended);
+        EXPECT_EQ(response.status, c.status) << c.method << c.target;
+        EXPECT_EQ(response.headers.get("Location"), c.location) << c.target;
+        EXPECT_FALSE(response.headers.get("Set-Cookie").empty())
+            << c.target;  // without the old user
     }
 }
 
@@ -205,8 +236,15 @@ TEST_F(Pipeline, ResetLinksEndWithTheirUser) {
 }
 
 TEST_F(Pipeline, TheIdleWindowIsAlwaysSensible) {
-    for (const auto& [stored, minutes] : std::vector<std::pair<json, int>>{
-             {nullptr, 30}, {"", 30}, {0, 30}, {"soon", 30}, {"45", 45}, {45.9, 45}, {-5, 1}, {5000, 1440}, {1e300, 1440}}) {
+    for (const auto& [stored, minutes] : std::vector<std::pair<json, int>>{{nullptr, 30},
+                                                                           {"", 30},
+                                                                           {0, 30},
+                                                                           {"soon", 30},
+                                                                           {"45", 45},
+                                                                           {45.9, 45},
+                                                                           {-5, 1},
+                                                                           {5000, 1440},
+                                                                           {1e300, 1440}}) {
         CONFIG.set("session_timeout_min", stored);
         EXPECT_EQ(web::session_timeout_min(), minutes) << stored;
     }

@@ -38,14 +38,29 @@ Panel with_tenant(json_object settings = {}, json_object more = {}) {
 TEST(SignIn, LeadsBackToOwnPagesOnly) {
     const Panel panel;
     const std::string password = Panel::password_of("admin");
-    for (const auto& [next, target] : std::vector<std::pair<std::string, std::string>>{
-             {"/settings?a=1", "/settings?a=1"}, {"", "/"}, {"//evil.example", "/"}, {"/\\evil.example", "/"},
-             {"https://evil.example/", "/"}, {"/\t/evil.example", "/"}, {"/\x7f", "/"}}) {
+    for (const auto& [next, target] :
+         std::vector<std::pair<std::string, std::string>>{{"/settings?a=1", "/settings?a=1"},
+                                                          {"", "/"},
+                                                          {"//evil.example", "/"},
+                                                          {"/\\evil.example", "/"},
+                                                          {"https://evil.example/", "/"},
+                                                          {"/\t/evil.example", "/"},
+                                                          {"/\x7f", "/"}}) {
         Client client = panel.client();
         const Reply reply = sign_in(client, " admin ", password, "?next=" + percent_encode(next));
         EXPECT_EQ(reply.status, 302) << next;
         EXPECT_EQ(reply.headers.get("Location"), target) << next;
     }
+}
+
+TEST(SignIn, LeadsBackToAnyFolder) {
+    const Panel panel;
+    Client client = panel.client();
+    const std::string folder = "/browse/50%25%20off%3F/%C8%99i";
+    const Reply asked = client.get(folder);
+    const Reply reply = client.post(
+        asked.location(), {{"username", "admin"}, {"password", Panel::password_of("admin")}});
+    EXPECT_EQ(reply.location(), folder);
 }
 
 TEST(SignIn, RefusesInOneWordingAndLocksTheAddressNotTheName) {
@@ -55,7 +70,8 @@ TEST(SignIn, RefusesInOneWordingAndLocksTheAddressNotTheName) {
     EXPECT_TRUE(sign_in(guesser, "admin", "wrong").has("Invalid username or password."));
     EXPECT_TRUE(sign_in(guesser, "nobody", "wrong").has("Invalid username or password."));
     for (int i = 0; i < 6; i++) sign_in(guesser, "admin", "wrong");
-    EXPECT_TRUE(sign_in(guesser, "admin", Panel::password_of("admin")).has("Too many attempts. Try again in about"));
+    EXPECT_TRUE(sign_in(guesser, "admin", Panel::password_of("admin"))
+                    .has("Too many attempts. Try again in about"));
 
     Client other = panel.client();
     other.address = "203.0.113.8";
@@ -84,19 +100,22 @@ TEST(SignIn, KeepsLittleOfALongName) {
     Client client = panel.client();
     const size_t before = panel.log().size();
     for (const char* path : {"/login", "/forgot"})
-        for (int i = 0; i < 9; i++) client.post(path, {{"username", std::string(300000, 'a')}, {"password", "x"}});
+        for (int i = 0; i < 9; i++)
+            client.post(path, {{"username", std::string(300000, 'a')}, {"password", "x"}});
     EXPECT_LT(panel.log().size() - before, 20000u);
 }
 
 TEST(SignIn, IsKeptOnlyWhereNobodyIsSignedOutForIdling) {
-    for (const auto& [idle_end, remember, kept] :
-         std::vector<std::tuple<bool, std::string, bool>>{{true, "1", false}, {false, "", false}, {false, "1", true}}) {
+    for (const auto& [idle_end, remember, kept] : std::vector<std::tuple<bool, std::string, bool>>{
+             {true, "1", false}, {false, "", false}, {false, "1", true}}) {
         const Panel panel({{"session_timeout_enabled", idle_end}});
         Client client = panel.client();
         EXPECT_EQ(client.get("/login").has("name=\"remember\""), !idle_end);
-        const Reply reply = client.post(
-            "/login", {{"username", "admin"}, {"password", Panel::password_of("admin")}, {"remember", remember}});
-        EXPECT_EQ(reply.headers.get("Set-Cookie").find("Max-Age=2592000") != std::string::npos, kept)
+        const Reply reply = client.post("/login", {{"username", "admin"},
+                                                   {"password", Panel::password_of("admin")},
+                                                   {"remember", remember}});
+        EXPECT_EQ(reply.headers.get("Set-Cookie").find("Max-Age=2592000") != std::string::npos,
+                  kept)
             << reply.headers.get("Set-Cookie");
     }
 }
@@ -123,11 +142,16 @@ TEST(SignIn, StepsOwedComeInTheirOrder) {
     EXPECT_EQ(client.post("/terms").status, 403);
 
     const std::string password = "correct horse";
-    EXPECT_TRUE(client.post("/change-password", {{"new1", "short"}, {"new2", "short"}}).has("at least 8 characters"));
-    EXPECT_TRUE(client.post("/change-password", {{"new1", password}, {"new2", "x"}}).has("do not match"));
-    EXPECT_EQ(client.post("/change-password", {{"new1", password}, {"new2", password}}).headers.get("Location"), "/");
+    EXPECT_TRUE(client.post("/change-password", {{"new1", "short"}, {"new2", "short"}})
+                    .has("at least 8 characters"));
+    EXPECT_TRUE(
+        client.post("/change-password", {{"new1", password}, {"new2", "x"}}).has("do not match"));
+    EXPECT_EQ(client.post("/change-password", {{"new1", password}, {"new2", password}})
+                  .headers.get("Location"),
+              "/");
     EXPECT_EQ(client.get("/").headers.get("Location"), "/terms");
-    EXPECT_EQ(second.get("/").headers.get("Location"), "/login?next=/");  // signed in with the old one
+    EXPECT_EQ(second.get("/").headers.get("Location"),
+              "/login?next=/");  // signed in with the old one
     EXPECT_TRUE(client.get("/terms").has("Please read and accept the terms below"));
     EXPECT_EQ(client.post("/terms").headers.get("Location"), "/");
     EXPECT_EQ(client.get("/").status, 200);
@@ -173,17 +197,21 @@ TEST(SignIn, LogsAnAddressOnlyWhenItsOwnSessionMoved) {
 TEST(SignIn, KeepsTheNewestFourThousandInItsLog) {
     const Panel panel;
     Db d(panel.data + "/app.db");
-    d.script("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 4000) "
-             "INSERT INTO login_log(ts, user, ip, device, ua, kind) SELECT i, 'old', '10.0.0.1', '', '', 'login' FROM n");
+    d.script(
+        "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 4000) "
+        "INSERT INTO login_log(ts, user, ip, device, ua, kind) SELECT i, 'old', '10.0.0.1', '', "
+        "'', 'login' FROM n");
     Client client = panel.client();
     sign_in(client, "admin", Panel::password_of("admin"));  // from the machine itself: not logged
     client.address = "10.0.0.5";
     client.headers = {{"User-Agent", std::string(500, 'x') + " Firefox/1 Linux"}};
     sign_in(client, "admin", Panel::password_of("admin"));
-    const auto rows = d.all("SELECT id, user, device, length(ua) AS kept FROM login_log ORDER BY id");
+    const auto rows =
+        d.all("SELECT id, user, device, length(ua) AS kept FROM login_log ORDER BY id");
     ASSERT_EQ(rows.size(), 4000u);
     EXPECT_EQ(rows.front()["id"].integer(), 2);
-    EXPECT_EQ(rows.back()["user"].text() + " " + rows.back()["device"].text(), "admin Firefox · Linux");
+    EXPECT_EQ(rows.back()["user"].text() + " " + rows.back()["device"].text(),
+              "admin Firefox · Linux");
     EXPECT_EQ(rows.back()["kept"].integer(), 280);
     EXPECT_EQ(text_of(panel.settings()["web_users"].at("admin").at("last_ip")), "10.0.0.5");
 }
@@ -191,9 +219,14 @@ TEST(SignIn, KeepsTheNewestFourThousandInItsLog) {
 // The administrator must get in to make room.
 TEST(SignIn, WorksOnAFullDisk) {
     Panel panel;
-    const auto shell = [&](const std::string& script) { return run({"sh", "-c", script, panel.data}); };
+    const auto shell = [&](const std::string& script) {
+        return run({"sh", "-c", script, panel.data});
+    };
     panel.kill();
-    ASSERT_TRUE(shell(R"(cp -a "$0" "$0.old" && mount -t tmpfs -o size=4m,mode=700 full "$0" && cp -a "$0.old/." "$0")").ok());
+    ASSERT_TRUE(
+        shell(
+            R"(cp -a "$0" "$0.old" && mount -t tmpfs -o size=4m,mode=700 full "$0" && cp -a "$0.old/." "$0")")
+            .ok());
     panel.start();
     EXPECT_FALSE(shell(R"(cat /dev/zero >"$0/backup")").ok());
 
@@ -214,7 +247,8 @@ TEST(SignIn, WorksOnAFullDisk) {
 TEST(SignIn, IdleSessionsEnd) {
     const Panel panel({{"session_timeout_min", 1}});
     Client client = panel.signed_in("admin");
-    const auto secret = text_of(member(parse_json(read_file(panel.data + "/config.json.pre-sqlite.bak")), "secret_key"));
+    const auto secret = text_of(
+        member(parse_json(read_file(panel.data + "/config.json.pre-sqlite.bak")), "secret_key"));
     auto seen_ago = [&](int64_t seconds) {
         Session session = Session::open(client.cookie("session"), secret);
         session.set("seen", int64_t(now()) - seconds);
@@ -230,11 +264,13 @@ TEST(SignIn, IdleSessionsEnd) {
 
 TEST(ForgottenPassword, IsSetThroughTheMailedLinkOnce) {
     MailServer mail;
-    const Panel panel = with_tenant({{"smtp", mail.settings()}, {"public_url", "https://box.example/"}});
+    const Panel panel =
+        with_tenant({{"smtp", mail.settings()}, {"public_url", "https://box.example/"}});
     Client client = panel.client();
     for (const char* name : {"alice", "nobody"}) {
         EXPECT_EQ(client.post("/forgot", {{"username", name}}).headers.get("Location"), "/login");
-        EXPECT_TRUE(client.get("/login").has("If that account exists and has an email on file")) << name;
+        EXPECT_TRUE(client.get("/login").has("If that account exists and has an email on file"))
+            << name;
     }
     const auto mails = mail.wait_for(1);
     ASSERT_EQ(mails.size(), 1u);
@@ -248,7 +284,9 @@ TEST(ForgottenPassword, IsSetThroughTheMailedLinkOnce) {
     Reply retry = client.post(path, {{"new1", "a new password"}, {"new2", "another"}});
     EXPECT_EQ(client.get(path).headers.get("Location"), "/login");  // used up
     const std::string fresh = retry.headers.get("Location");
-    EXPECT_EQ(client.post(fresh, {{"new1", "a new password"}, {"new2", "a new password"}}).headers.get("Location"), "/login");
+    EXPECT_EQ(client.post(fresh, {{"new1", "a new password"}, {"new2", "a new password"}})
+                  .headers.get("Location"),
+              "/login");
     EXPECT_EQ(client.post(fresh, {{"new1", "x"}, {"new2", "x"}}).headers.get("Location"), "/login");
     EXPECT_EQ(sign_in(client, "alice", "a new password").status, 302);
 }
@@ -289,11 +327,16 @@ TEST(Lockout, CountsWithinAWindowThatDoesNotSlide) {
 
 TEST(Devices, AreNamedByBrowserAndSystem) {
     for (const auto& [agent, device] : std::vector<std::pair<std::string, std::string>>{
-             {"Mozilla/5.0 (Windows NT 10.0; Win64; x64) Chrome/120.0 Safari/537.36", "Chrome · Windows"},
-             {"Mozilla/5.0 (iPhone; CPU iPhone OS 17_0 like Mac OS X) Version/17.0 Safari/604.1", "Safari · iOS"},
-             {"Mozilla/5.0 (X11; Linux x86_64; rv:120.0) Gecko/20100101 Firefox/120.0", "Firefox · Linux"},
-             {"Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15) Chrome/120.0 Safari/537.36 Edg/120.0", "Edge · macOS"},
-             {"Mozilla/5.0 (X11; Linux x86_64) Ubuntu Chromium/120.0 Chrome/120.0 Safari/537.36", "Unknown · Linux"},
+             {"Mozilla/5.0 (Windows NT 10.0; Win64; x64) Chrome/120.0 Safari/537.36",
+              "Chrome · Windows"},
+             {"Mozilla/5.0 (iPhone; CPU iPhone OS 17_0 like Mac OS X) Version/17.0 Safari/604.1",
+              "Safari · iOS"},
+             {"Mozilla/5.0 (X11; Linux x86_64; rv:120.0) Gecko/20100101 Firefox/120.0",
+              "Firefox · Linux"},
+             {"Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15) Chrome/120.0 Safari/537.36 Edg/120.0",
+              "Edge · macOS"},
+             {"Mozilla/5.0 (X11; Linux x86_64) Ubuntu Chromium/120.0 Chrome/120.0 Safari/537.36",
+              "Unknown · Linux"},
              {"", "Unknown · Unknown OS"}})
         EXPECT_EQ(parse_device(agent), device);
 }
@@ -303,9 +346,11 @@ TEST(Passwords, OfEveryStoredFormAreChecked) {
     EXPECT_EQ(made.size(), 162u);
     EXPECT_TRUE(accounts::check_pw(made, "pässword"));
     EXPECT_FALSE(accounts::check_pw(made, "password"));
-    const std::string old = "pbkdf2:sha256:1000$s$" + zarn::hex(pbkdf2("sha256", "secret", "s", 1000, 32));
+    const std::string old =
+        "pbkdf2:sha256:1000$s$" + zarn::hex(pbkdf2("sha256", "secret", "s", 1000, 32));
     EXPECT_TRUE(accounts::check_pw(old, "secret"));
-    for (const std::string broken : {"", "scrypt:32768:8:1$salt", "scrypt:32768:8$s$d", "scrypt:1000:8:1$s$d", "plain"})
+    for (const std::string broken :
+         {"", "scrypt:32768:8:1$salt", "scrypt:32768:8$s$d", "scrypt:1000:8:1$s$d", "plain"})
         EXPECT_FALSE(accounts::check_pw(broken, "x")) << broken;
     EXPECT_THROW(accounts::check_pw("md5$s$d", "x"), ValueError);
     EXPECT_TRUE(accounts::check_pw(accounts::dummy_hash(), "x"));

@@ -12,8 +12,10 @@ namespace {
 
 // The forms of single names and addresses are tested with their patterns.
 TEST(Validators, TakeFolderPathsThatNeverClimb) {
-    for (const char* good : {"a", " /My files/b.c/ ", "1/2/3/4/5/6/7/8"}) EXPECT_TRUE(valid_folder_path(good)) << good;
-    for (const char* bad : {"", "/", " // ", "a//b", "a/../b", "a/.", "a\n/b", "a /\n/", "1/2/3/4/5/6/7/8/9"})
+    for (const char* good : {"a", " /My files/b.c/ ", "1/2/3/4/5/6/7/8"})
+        EXPECT_TRUE(valid_folder_path(good)) << good;
+    for (const char* bad :
+         {"", "/", " // ", "a//b", "a/../b", "a/.", "a\n/b", "a /\n/", "1/2/3/4/5/6/7/8/9"})
         EXPECT_FALSE(valid_folder_path(bad)) << bad;
     EXPECT_TRUE(valid_email(" a@b.c\n"));
     EXPECT_FALSE(valid_username(" a"));
@@ -22,16 +24,19 @@ TEST(Validators, TakeFolderPathsThatNeverClimb) {
 TEST(Validators, SayWhyAPasswordIsRefused) {
     Request request({.headers = {{"Cookie", "lang=ro"}}});
     const RequestScope scope(request);
-    for (const auto& [password, key] : std::vector<std::pair<std::string, std::string>>{
-             {"", "pw_invalid"},
-             {"with\ttab", "pw_invalid"},
-             {"with\x7f" "delete", "pw_invalid"},
-             {"seven77", "pw_too_short"},
-             {"șșșșșșș", "pw_too_short"},
-             {"șșșșșșșș", ""},
-             {"PassWord", "pw_not_default"},
-             {"two words", ""}})
-        EXPECT_EQ(password_policy_error(password).value_or(""), key.empty() ? "" : t_in(key, "ro")) << password;
+    for (const auto& [password, key] :
+         std::vector<std::pair<std::string, std::string>>{{"", "pw_invalid"},
+                                                          {"with\ttab", "pw_invalid"},
+                                                          {"with\x7f"
+                                                           "delete",
+                                                           "pw_invalid"},
+                                                          {"seven77", "pw_too_short"},
+                                                          {"șșșșșșș", "pw_too_short"},
+                                                          {"șșșșșșșș", ""},
+                                                          {"PassWord", "pw_not_default"},
+                                                          {"two words", ""}})
+        EXPECT_EQ(password_policy_error(password).value_or(""), key.empty() ? "" : t_in(key, "ro"))
+            << password;
 }
 
 TEST(Validators, GeneratedPasswordsHoldEveryKindOfCharacter) {
@@ -39,7 +44,8 @@ TEST(Validators, GeneratedPasswordsHoldEveryKindOfCharacter) {
     for (int i = 0; i < 300; i++) {
         const std::string password = gen_password(i % 2 ? 4 : 12);
         EXPECT_EQ(password.size(), i % 2 ? 4u : 12u);
-        for (const char* kind : {"abcdefghijkmnopqrstuvwxyz", "ABCDEFGHJKLMNPQRSTUVWXYZ", "23456789", "!@#$%^&*-_=+"})
+        for (const char* kind :
+             {"abcdefghijkmnopqrstuvwxyz", "ABCDEFGHJKLMNPQRSTUVWXYZ", "23456789", "!@#$%^&*-_=+"})
             EXPECT_NE(password.find_first_of(kind), password.npos) << password;
         EXPECT_EQ(password.find_first_of("lIO01"), password.npos) << password;
         seen.insert(password);
