@@ -1,5 +1,6 @@
 #include "accounts/groups.h"
 
+#include <fcntl.h>
 #include <grp.h>
 #include <pwd.h>
 #include <unistd.h>
@@ -94,10 +95,17 @@ Ownership ownership_for(const Owners& owners, const std::string& path, mode_t fi
             group_id(storage_group(owners, path, account->name)).value_or(account->gid), file_mode};
 }
 
-void give_to(const std::string& path, const Ownership& owner) {
-    if (::lchown(c_path(path), owner.user, owner.group) != 0 ||
-        ::chmod(c_path(path), owner.mode) != 0)
-        log_warning("could not give %s to its owner: %s", path, OsError(errno).reason());
+void give_to(const std::string& real_path, const Ownership& owner) {
+    try {
+        if (!give_to(open_real(real_path, O_PATH), owner)) throw_errno();
+    } catch (const OsError& error) {
+        log_warning("could not give %s to its owner: %s", real_path, error.reason());
+    }
+}
+
+bool give_to(const Fd& entry, const Ownership& owner) {
+    return ::fchownat(entry.get(), "", owner.user, owner.group, AT_EMPTY_PATH) == 0 &&
+           ::chmod(path_of(entry).c_str(), owner.mode) == 0;
 }
 
 int migrate_tenant_groups() {

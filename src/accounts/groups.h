@@ -20,7 +20,8 @@ std::string storage_group(const Owners& owners, const std::string& path,
 
 // Owner, group and mode for something new at `path`, ready for publish() and give_to().
 Ownership ownership_for(const Owners& owners, const std::string& path, mode_t file_mode = 0640);
-void give_to(const std::string& path, const Ownership& owner);  // refusals are logged
+void give_to(const std::string& real_path, const Ownership& owner);  // refusals are logged
+bool give_to(const Fd& entry, const Ownership& owner);               // opened with O_PATH
 
 // One-time move of older accounts into their tenants' groups. Throws when some couldn't be moved.
 int migrate_tenant_groups();

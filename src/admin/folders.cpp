@@ -1,7 +1,7 @@
 #include "admin/folders.h"
 
 #include <dirent.h>
-#include <unistd.h>
+#include <fcntl.h>
 
 #include <algorithm>
 #include <mutex>
@@ -120,9 +120,10 @@ void own_folder_tree(const accounts::Owners& owners, const std::string& path) {
     accounts::give_to(path, owner);
     walk_tree(path, false, [&](const WalkEntry& entry) {
         if (entry.type == DT_LNK) return false;
-        const std::string inner = join_path(path, entry.path);
-        const mode_t mode = entry.type == DT_DIR ? 0750 : 0640;
-        if (::lchown(inner.c_str(), owner.user, owner.group) == 0) ::chmod(inner.c_str(), mode);
+        owner.mode = entry.type == DT_DIR ? 0750 : 0640;
+        const std::string name(entry.name);
+        accounts::give_to(Fd(::openat(entry.folder, name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC)),
+                          owner);
         return true;
     });
 }

@@ -1,5 +1,6 @@
 #include "admin/ftp_accounts.h"
 
+#include <fcntl.h>
 #include <pwd.h>
 #include <unistd.h>
 
@@ -117,15 +118,17 @@ Home prepare_home(const std::string& path, const std::string& account) {
 
 // Gives the folder to the account that lives there from now on.
 void move_in(const Home& home, const std::string& account) {
+    const Fd folder = open_real(home.path, O_PATH | O_DIRECTORY);
     if (!home.belongs_to_another) {
-        const RunResult result = run({"chown", "-h", account + ":" + home.group, home.path});
+        const RunResult result = run({"chown", account + ":" + home.group,
+                                      format("/proc/%d/fd/%d", ::getpid(), folder.get())});
         if (!result.ok()) throw std::runtime_error(complaint(result));
     }
-    if (::chmod(c_path(home.path), home.mode) != 0) throw_errno(home.path);
+    if (::chmod(path_of(folder).c_str(), home.mode) != 0) throw_errno(home.path);
 }
 
 void leave(const Home& home) {
-    if (home.is_new) ::rmdir(home.path.c_str());  // only when it is still empty
+    if (home.is_new) ::rmdir(Held(home.path).path.c_str());  // only when it is still empty
 }
 
 // --- Passwords ---

@@ -9,7 +9,7 @@ namespace zarn {
 
 void set_up_log() {
     try {
-        make_folders(APP_LOG_DIR);
+        make_folders(real_path(APP_LOG_DIR));
     } catch (const OsError&) {
         // open_log does without the file
     }

@@ -39,7 +39,7 @@ int port_from(const std::string& text) {
 // still starts and uses the system's temporary folder.
 void prepare_upload_folder() {
     try {
-        make_folders(UPLOAD_TMP);
+        make_folders(real_path(UPLOAD_TMP));
         if (chmod(c_path(UPLOAD_TMP), 0700) != 0) throw_errno(UPLOAD_TMP);
         set_spool_folder(UPLOAD_TMP);
     } catch (const OsError&) {

@@ -68,7 +68,7 @@ constexpr LateColumn LATE_COLUMNS[] = {{"jobs", "replace_same", "INTEGER"},
 }  // namespace
 
 void init_db() {
-    make_folders(DATA_DIR);
+    make_folders(real_path(DATA_DIR));
     db([](Db& d) {
         d.run("PRAGMA journal_mode=WAL");
         d.script(SCHEMA);

@@ -79,10 +79,10 @@ Response dl(const std::string& token) {
     const int64_t age = int64_t(now()) - link->made;
     if (age > dl_link_ttl() || age < -CLOCK_SKEW) fail(410);
 
-    // The file may have moved since, or a link have taken its place.
-    std::string path;
+    // A real path when it was sealed. It isn't resolved again: a link that has taken the place of
+    // the file, or of a folder above it, could lead to files that nobody gave away.
+    const std::string& path = link->text;
     try {
-        path = real_path(link->text);
         web::refuse_private_area(path);
     } catch (const ValueError&) {
         fail(404);

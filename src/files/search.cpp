@@ -21,7 +21,11 @@ class Search {
         : folder_(folder), below_(rel_path(folder)), text_(lower(text)) {}
 
     SearchResult run() {
-        walk(::open(c_path(folder_), O_RDONLY | O_DIRECTORY | O_CLOEXEC), "", 0);
+        try {
+            walk(open_real(folder_, O_RDONLY | O_DIRECTORY).release(), "", 0);
+        } catch (const OsError&) {
+            // gone meanwhile
+        }
         return std::move(result_);
     }
 

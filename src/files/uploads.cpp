@@ -1,7 +1,5 @@
 #include "files/uploads.h"
 
-#include <sys/stat.h>
-
 #include "accounts/groups.h"
 #include "accounts/quota.h"
 #include "core/constants.h"
@@ -85,10 +83,7 @@ void make_owned_folders(const std::string& base, const std::vector<std::string>&
     for (const std::string& name : names) {
         folder = join_path(folder, name);
         if (is_folder(folder)) continue;
-        if (::mkdir(c_path(folder), 0777) != 0) {
-            if (is_folder(folder)) continue;  // another upload was quicker
-            throw_errno(folder);
-        }
+        make_folders(folder);
         const accounts::Owners owners;
         if (!owners.owning_account(base).empty())
             accounts::give_to(folder, accounts::ownership_for(owners, base, 0750));

@@ -1,5 +1,7 @@
 #include "media/serve.h"
 
+#include <fcntl.h>
+
 #include "core/constants.h"
 #include "core/show.h"
 #include "media/kinds.h"
@@ -72,10 +74,11 @@ Response subtitle(const std::string& token) {
     const std::string path = authorized_media_path(token, "sub");
     std::string text;
     try {
-        if (const auto status = stat_of(path);
-            !status || uint64_t(status->st_size) > LONGEST_SUBTITLE)
+        const Fd file = open_real(path, O_RDONLY | O_NONBLOCK);
+        struct stat status {};
+        if (::fstat(file.get(), &status) != 0 || uint64_t(status.st_size) > LONGEST_SUBTITLE)
             fail(404);
-        text = valid_utf8(read_file(path));
+        text = valid_utf8(read_some(file.get(), size_t(status.st_size)));
     } catch (const OsError&) {
         fail(404);
     }

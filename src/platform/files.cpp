@@ -191,18 +191,16 @@ void write_all(int fd, std::string_view bytes) {
 }
 
 void make_folders(const std::string& path) {
-    if (is_folder(path) || ::mkdir(c_path(path), 0777) == 0) return;
-    if (errno == ENOENT && !parent_path(path).empty()) {
-        make_folders(parent_path(path));
-        if (::mkdir(path.c_str(), 0777) == 0) return;
-    }
+    if (is_folder(path)) return;
+    if (const std::string parent = parent_path(path); !parent.empty()) make_folders(parent);
+    if (::mkdir(Held(path).path.c_str(), 0777) == 0) return;
     // Somebody else may have made it meanwhile.
     int error = errno;
     if (!is_folder(path)) throw OsError(error, path);
 }
 
 bool remove_file(const std::string& path) {
-    if (::unlink(c_path(path)) == 0) return true;
+    if (::unlink(Held(path).path.c_str()) == 0) return true;
     if (errno != ENOENT) throw_errno(path);
     return false;
 }

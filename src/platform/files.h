@@ -53,8 +53,25 @@ bool is_folder(const std::string& path);
 bool is_file(const std::string& path);
 
 Fd open_file(const std::string& path, int flags, mode_t mode = 0644);  // adds O_CLOEXEC
-// A path below an open folder, through no link: for trees that others may change at the same time.
+
+// --- What others may change at the same time ---
+//
+// Whoever owns a folder can put a link in its place at any moment, between a check of a path and
+// its use. So everything that works in people's folders takes paths as real_path() gave them, and
+// is refused with ELOOP where a link has appeared on the way since: open_real, list_folder,
+// make_folders, remove_file, remove_tree, publish, move_to, walk_tree and send_file.
+Fd open_real(const std::string& path, int flags);
+// A path below an open folder, through no link either.
 Fd open_below(const Fd& folder, const std::string& path, int flags);
+std::string path_of(const Fd& file);  // a path that leads to an open file, wherever it is now
+
+// An entry whose folder stays open meanwhile. `path` is for calls that follow no link at its end.
+struct Held {
+    Held(const std::string& real_path);
+    Fd folder;  // nothing when there is none: `path` leads nowhere then
+    std::string path;
+};
+
 std::string read_file(const std::string& path);
 std::string read_some(int fd, size_t most);  // "" at the end
 void write_all(int fd, std::string_view bytes);
@@ -72,14 +89,14 @@ bool remove_file(const std::string& path);   // false when there was none
 // A file or a folder with all it holds; links aren't followed, and disks mounted in there are left
 // alone. What `may_go` refuses stays, and so do the folders that hold it. False when something
 // stayed.
-bool remove_tree(const std::string& path,
-                 const std::function<bool(const struct stat&)>& may_go = {});
+bool remove_tree(const Held& entry, const std::function<bool(const struct stat&)>& may_go = {});
 
 struct Entry {
     std::string name;
     unsigned char type;  // DT_DIR, DT_REG, DT_LNK, ...; never DT_UNKNOWN
 };
 std::vector<Entry> list_folder(const std::string& path);  // unsorted, without "." and ".."
+std::vector<Entry> list_folder(const Fd& folder);
 
 // --- Received files ---
 
@@ -126,15 +143,15 @@ struct TreeSize {
 };
 
 // Called for every entry, folders before what they hold; returning false for a folder leaves it
-// out. Links aren't followed, but for the root itself; entries that vanish or can't be read are
-// passed over and the walk goes on. `path` is relative to the root. `status` is only filled in when
-// `with_status` is set.
+// out. Links aren't followed; entries that vanish or can't be read are passed over and the walk
+// goes on. `path` is relative to the root. `status` is only filled in when `with_status` is set.
 struct WalkEntry {
     std::string_view path;
     std::string_view name;
     unsigned char type;
     int depth;  // 0 for entries of the root itself
     const struct stat* status;
+    int folder;  // the open one that holds it
 };
 void walk_tree(const std::string& root, bool with_status,
                const std::function<bool(const WalkEntry&)>& visit);

@@ -181,11 +181,13 @@ std::string usual_extension(std::string_view type) {
 Response send_file(const std::string& path, const SendOptions& options) {
     SendOptions known = options;
     if (known.content_type.empty()) known.content_type = guess_type(base_name(path));
-    // Without O_NONBLOCK, opening a named pipe would wait for its writer.
-    Fd file(::open(c_path(path), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
-    if (!file && (errno == ENOENT || errno == ENOTDIR || errno == ELOOP)) fail(404);
-    if (!file) throw_errno(path);
-    return send_file(std::move(file), known);
+    try {
+        // Without O_NONBLOCK, opening a named pipe would wait for its writer.
+        return send_file(open_real(path, O_RDONLY | O_NONBLOCK), known);
+    } catch (const OsError& error) {
+        if (error.code == ENOENT || error.code == ENOTDIR || error.code == ELOOP) fail(404);
+        throw;
+    }
 }
 
 Response send_file(Fd file, const SendOptions& options) {

@@ -43,7 +43,7 @@ bool rename_new(const std::string& from, const std::string& to) {
     if (::renameat2(AT_FDCWD, c_path(from), AT_FDCWD, c_path(to), RENAME_NOREPLACE) == 0)
         return true;
     if (errno == EEXIST) return false;
-    if (errno != EINVAL && errno != ENOSYS) throw_errno(from);
+    if (errno != EINVAL && errno != ENOSYS) throw_errno(base_name(from));
 
     // This file system doesn't know the flag. Without it a folder replaces nothing but an empty
     // one, and a file can get its new name as a second one first.
@@ -54,15 +54,15 @@ bool rename_new(const std::string& from, const std::string& to) {
             return true;
         int error = errno;
         folder ? ::rmdir(to.c_str()) : ::unlink(to.c_str());
-        throw OsError(error, from);
+        throw OsError(error, base_name(from));
     }
     if (errno == EEXIST) return false;
-    if (folder) throw_errno(to);
+    if (folder) throw_errno(base_name(to));
     // Nor does it know hard links: at least none of our own threads comes in between.
     static std::mutex lock;
     std::lock_guard guard(lock);
     if (lstat_of(to)) return false;
-    check(::rename(from.c_str(), to.c_str()), from);
+    check(::rename(from.c_str(), to.c_str()), base_name(from));
     return true;
 }
 
@@ -70,7 +70,7 @@ bool rename_new(const std::string& from, const std::string& to) {
 bool link_new(int fd, const std::string& to) {
     std::string self = "/proc/self/fd/" + std::to_string(fd);
     if (::linkat(AT_FDCWD, self.c_str(), AT_FDCWD, c_path(to), AT_SYMLINK_FOLLOW) == 0) return true;
-    if (errno != EEXIST) throw_errno(to);
+    if (errno != EEXIST) throw_errno(base_name(to));
     return false;
 }
 
@@ -134,10 +134,6 @@ uint64_t mark_of(const struct stat& status) {
     return std::hash<std::string_view>()({reinterpret_cast<char*>(parts), sizeof parts});
 }
 
-std::string path_of(const Fd& folder) {
-    return "/proc/self/fd/" + std::to_string(folder.get());
-}
-
 // Extended attributes hold access lists and what backup programs keep there.
 void copy_extras(const std::string& from, const std::string& to) {
     auto size = ::llistxattr(from.c_str(), nullptr, 0);
@@ -158,11 +154,11 @@ class Copy {
   public:
     Copy(const std::string& source, const std::string& folder)
         : source_(source),
-          parent_(open_file(join_path(parent_path(source), "."), O_PATH | O_DIRECTORY)),
+          parent_(open_real(parent_path(source), O_PATH | O_DIRECTORY)),
           hidden_(hidden_path(folder)) {
-        check(::mkdir(c_path(hidden_), 0700), folder);
+        check(::mkdir(hidden_.path.c_str(), 0700), folder);
         try {
-            target_ = open_file(hidden_, O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
+            target_ = open_file(hidden_.path, O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
             copy_all();
         } catch (...) {
             remove_tree(hidden_);
@@ -193,20 +189,20 @@ class Copy {
 
     void copy_all() {
         struct stat own {};
-        check(::fstat(target_.get(), &own), hidden_);
+        check(::fstat(target_.get(), &own), source_);
         copy_entry(parent_, "", base_name(source_));
         for (size_t i = 0; i < folders_.size(); i++) {
             auto [path, status] = folders_[i];
             if (status.st_dev == own.st_dev && status.st_ino == own.st_ino)
                 throw OsError(EINVAL, source_);
             Fd folder = open_below(parent_, path, O_RDONLY | O_DIRECTORY);
-            for (auto& entry : list_folder(path_of(folder))) copy_entry(folder, path, entry.name);
+            for (auto& entry : list_folder(folder)) copy_entry(folder, path, entry.name);
             keep_attributes(path_of(folder) + "/.", join_path(path_of(target_), path), status);
         }
         if (!lost_.empty())
             log_warning("%s can't keep every owner and mode on its new disk: %s",
                         valid_utf8(source_), lost_);
-        check(::syncfs(target_.get()), hidden_);
+        check(::syncfs(target_.get()), source_);
     }
 
     void copy_entry(const Fd& folder, const std::string& folder_path, const std::string& name) {
@@ -250,7 +246,7 @@ class Copy {
 
     std::string source_;
     Fd parent_;  // of the source
-    std::string hidden_;
+    Held hidden_;
     Fd target_;  // the hidden folder
     std::vector<Folder> folders_;
     std::vector<uint64_t> marks_;
@@ -306,46 +302,52 @@ void Spool::write(std::string_view bytes) {
 Published publish(Spool spool, const std::string& folder, const std::string& name,
                   const Ownership& owner) {
     int file = spool.fd.get();
+    const Fd held = open_real(folder, O_PATH | O_DIRECTORY);
+    const std::string place = path_of(held);
     Published result;
     result.owner_error = give_to(file, owner);
     flush(file, folder);
     try {
         result.name =
-            first_free(folder, name, [&](const std::string& path) { return link_new(file, path); });
+            first_free(place, name, [&](const std::string& path) { return link_new(file, path); });
     } catch (const OsError& error) {
         // From another disk, or a file that can't have a name any more.
         if (error.code != EXDEV && error.code != ENOENT && error.code != EPERM) throw;
-        result.name = publish_copy(file, folder, name, owner);
+        result.name = publish_copy(file, place, name, owner);
     }
-    flush_folder(folder);
+    flush_folder(place);
     return result;
 }
 
 std::string publish(const std::string& path, const std::string& folder, const std::string& name) {
+    const Fd held = open_real(folder, O_PATH | O_DIRECTORY);
+    const std::string place = path_of(held);
     try {
-        return first_free(folder, name,
-                          [&](const std::string& target) { return rename_new(path, target); });
+        const Held from(path);
+        return first_free(place, name,
+                          [&](const std::string& target) { return rename_new(from.path, target); });
     } catch (const OsError& error) {
         if (error.code != EXDEV) throw;
     }
     Copy copy(path, folder);
     std::string used = first_free(
-        folder, name, [&](const std::string& target) { return rename_new(copy.path(), target); });
-    flush_folder(folder);
+        place, name, [&](const std::string& target) { return rename_new(copy.path(), target); });
+    flush_folder(place);
     copy.remove_source();
     return used;
 }
 
 bool move_to(const std::string& path, const std::string& target) {
+    const Held to(target);
     try {
-        return rename_new(path, target);
+        return rename_new(Held(path).path, to.path);
     } catch (const OsError& error) {
         if (error.code != EXDEV) throw;
     }
-    if (lstat_of(target)) return false;
+    if (lstat_of(to.path)) return false;
     Copy copy(path, parent_path(target));
-    if (!rename_new(copy.path(), target)) return false;
-    flush_folder(parent_path(target));
+    if (!rename_new(copy.path(), to.path)) return false;
+    flush_folder(path_of(to.folder));
     copy.remove_source();
     return true;
 }

@@ -29,18 +29,19 @@ Fd or_nothing(int folder) {
     return Fd(folder);
 }
 
-Fd open_root(const std::string& path, int flags = 0) {
-    return or_nothing(::open(c_path(path), O_RDONLY | O_DIRECTORY | O_CLOEXEC | flags));
+// Through no link, neither on the way nor at the end.
+Fd try_open(int folder, const char* path, int flags = O_RDONLY | O_DIRECTORY, uint64_t limits = 0) {
+    struct open_how how {};
+    how.flags = uint64_t(flags | O_CLOEXEC);
+    how.resolve = RESOLVE_NO_SYMLINKS | limits;
+    return or_nothing(int(::syscall(SYS_openat2, folder, path, &how, sizeof how)));
 }
 
 Fd try_open_below(int folder, std::string_view path, int flags = O_RDONLY | O_DIRECTORY,
                   uint64_t limits = 0) {
     std::string relative(path.substr(std::min(path.find_first_not_of('/'), path.size())));
-    struct open_how how {};
-    how.flags = uint64_t(flags | O_CLOEXEC);
-    how.resolve = RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS | limits;
-    return or_nothing(int(::syscall(SYS_openat2, folder, relative.empty() ? "." : relative.c_str(),
-                                    &how, sizeof how)));
+    return try_open(folder, relative.empty() ? "." : relative.c_str(), flags,
+                    limits | RESOLVE_BENEATH);
 }
 
 class FolderReader {
@@ -219,7 +220,7 @@ class Measurement {
         starts_.pop_back();
         lock.unlock();
         // Opened only now: there may be more of them than files a program may have open.
-        return Part{{open_root(path, O_NOFOLLOW), size}, path};
+        return Part{{try_open(AT_FDCWD, path.c_str()), size}, path};
     }
 
     void go_through(Part part, Worker& worker) {
@@ -283,6 +284,24 @@ class Measurement {
 
 }  // namespace
 
+Fd open_real(const std::string& path, int flags) {
+    Fd file = try_open(AT_FDCWD, c_path(path), flags);
+    if (!file) throw_errno(path);
+    return file;
+}
+
+std::string path_of(const Fd& file) {
+    return "/proc/self/fd/" + std::to_string(file.get());
+}
+
+Held::Held(const std::string& real_path) {
+    const std::string parent = parent_path(real_path);
+    folder = try_open(AT_FDCWD, parent.empty() ? "." : c_path(parent), O_PATH | O_DIRECTORY);
+    if (!folder && errno != ENOENT && errno != ENOTDIR) throw_errno(real_path);
+    path = join_path(path_of(folder), base_name(real_path));
+    c_path(path);
+}
+
 Fd open_below(const Fd& folder, const std::string& path, int flags) {
     c_path(path);
     Fd file = try_open_below(folder.get(), path, flags);
@@ -291,16 +310,19 @@ Fd open_below(const Fd& folder, const std::string& path, int flags) {
 }
 
 std::vector<Entry> list_folder(const std::string& path) {
-    Fd folder = open_file(path, O_RDONLY | O_DIRECTORY);
+    return list_folder(open_real(path, O_RDONLY | O_DIRECTORY));
+}
+
+std::vector<Entry> list_folder(const Fd& folder) {
     std::vector<Entry> entries;
     auto add = [&](std::string_view name, unsigned char type) {
         entries.push_back({std::string(name), type});
     };
-    if (!FolderReader().read(folder.get(), add)) throw_errno(path);
+    if (!FolderReader().read(folder.get(), add)) throw_errno();
     return entries;
 }
 
-bool remove_tree(const std::string& path, const std::function<bool(const struct stat&)>& may_go) {
+bool remove_tree(const Held& entry, const std::function<bool(const struct stat&)>& may_go) {
     auto remove = [&](int folder, const std::string& name) {
         struct stat status;
         bool goes =
@@ -308,6 +330,7 @@ bool remove_tree(const std::string& path, const std::function<bool(const struct 
             (::fstatat(folder, name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0 && may_go(status));
         return goes && ::unlinkat(folder, name.c_str(), 0) == 0;
     };
+    const std::string& path = entry.path;
     auto status = lstat_of(path);
     if (!status) return true;
     if (!S_ISDIR(status->st_mode)) return remove(AT_FDCWD, path) || !lstat_of(path);
@@ -315,7 +338,8 @@ bool remove_tree(const std::string& path, const std::function<bool(const struct 
     // What is mounted in there belongs to somewhere else.
     constexpr bool EMPTIED = true;
     FolderReader reader;
-    Descent<bool> way(open_root(path, O_NOFOLLOW), !EMPTIED, RESOLVE_NO_XDEV);
+    Fd root = or_nothing(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW));
+    Descent<bool> way(std::move(root), !EMPTIED, RESOLVE_NO_XDEV);
     while (way.next()) {
         if (way.note() == EMPTIED) {
             ::unlinkat(way.open_parent().get(), way.name().c_str(), AT_REMOVEDIR);
@@ -339,7 +363,7 @@ bool remove_tree(const std::string& path, const std::function<bool(const struct 
 void walk_tree(const std::string& root, bool with_status,
                const std::function<bool(const WalkEntry&)>& visit) {
     FolderReader reader;
-    Descent<int> way(open_root(root), 0);
+    Descent<int> way(try_open(AT_FDCWD, c_path(root)), 0);
     while (way.next()) {
         Fd folder = way.open();
         reader.read(folder.get(), [&](std::string_view name, unsigned char type) {
@@ -349,7 +373,7 @@ void walk_tree(const std::string& root, bool with_status,
                 return;
             auto path = way.path_of(name);
             bool enter = visit({path, path.substr(path.size() - name.size()), type, way.note(),
-                                with_status ? &status : nullptr});
+                                with_status ? &status : nullptr, folder.get()});
             if (enter && type == DT_DIR) way.enter(name, way.note() + 1);
         });
     }

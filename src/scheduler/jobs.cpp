@@ -18,7 +18,7 @@ std::string owner_job_dir(const std::string& owner) {
         key += c < 0x80 && (std::isalnum(int(c)) || c == '_' || c == '.' || c == '-') ? char(c) : '_';
     }
     // "." and ".." would be the work folder itself or what lies above it.
-    return join_path(JOBS_TMP, key.find_first_not_of('.') == key.npos ? "_" : key);
+    return join_path(real_path(JOBS_TMP), key.find_first_not_of('.') == key.npos ? "_" : key);
 }
 
 }  // namespace

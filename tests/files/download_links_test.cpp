@@ -77,13 +77,14 @@ TEST_F(Links, OpenOneFileToAnybodyAndNothingElse) {
     const std::string real = panel.storage + "/alice/docs/ș.txt";
     remove_file(real);
     EXPECT_EQ(panel.client().get(path).status, 404);
-    ASSERT_EQ(symlink("/etc/passwd", real.c_str()), 0);
-    EXPECT_EQ(panel.client().get(path).status, 404);
-    remove_file(real);
     make_folders(panel.storage + "/alice.vault");
     replace_file(panel.storage + "/alice.vault/x", "sealed");
-    ASSERT_EQ(symlink((panel.storage + "/alice.vault/x").c_str(), real.c_str()), 0);
-    EXPECT_EQ(panel.client().get(path).status, 404);
+    for (const std::string& other : {std::string("/etc/passwd"), panel.storage + "/alice.vault/x",
+                                     panel.storage + "/bob/secret"}) {
+        ASSERT_EQ(symlink(other.c_str(), real.c_str()), 0);
+        EXPECT_EQ(panel.client().get(path).status, 404) << other;
+        remove_file(real);
+    }
 }
 
 TEST_F(Links, AreRefusedForWhatIsNoFileOfTheUser) {

@@ -30,7 +30,7 @@ bool sane_pair(const std::string& old, const std::string& current) {
 void clear_away(const std::string& folder) {
     try {
         const auto status = lstat_of(folder);
-        if (status && S_ISDIR(status->st_mode)) remove_tree(folder);
+        if (status && S_ISDIR(status->st_mode)) remove_tree(real_path(folder));
     } catch (const OsError&) {  // then the move to this name fails, and says why
     }
 }
