@@ -92,6 +92,7 @@ void userlist_remove(const std::string& username) {
 
 Owners::Owners() {
     auto users = read_passwd();
+    std::unordered_map<std::string, std::string> real_homes;  // by how the host names them
     for (auto& name : read_userlist()) {
         FtpAccount account;
         account.name = name;
@@ -101,10 +102,20 @@ Owners::Owners() {
             account = *other;
         if (account.has_unix_user) {
             account.real_home = real_path(account.home);
-            account_homes_[account.real_home] = name;
+            real_homes[account.home] = account.real_home;
         }
         by_name_[name] = accounts_.size();
         accounts_.push_back(std::move(account));
+    }
+    for (FtpAccount& account : accounts_) {
+        if (!account.has_unix_user) continue;
+        // Who lives further up can put a link in the place of this home. It must not make other
+        // people's folders this account's.
+        for (auto above = parent_path(account.home); above.size() > 1; above = parent_path(above))
+            if (auto outer = real_homes.find(above);
+                outer != real_homes.end() && !is_within(account.real_home, outer->second))
+                account.real_home = account.home;
+        account_homes_[account.real_home] = account.name;
     }
     for (auto& tenant : tenant_names())
         tenant_homes_[real_path(join_path(STORAGE_ROOT, tenant))] = tenant;

@@ -101,6 +101,19 @@ TEST_F(Accounts, TheNearestHomeOwnsAPath) {
     EXPECT_FALSE(owners.account_in_jail_of("root", STORAGE_ROOT));
 }
 
+TEST_F(Accounts, ALinkInPlaceOfAHomeGivesNoFolderAway) {
+    account("outer", "alice/backups");
+    account("inner", "alice/backups/laptop");
+    account("moved", "old");  // by the administrator: nobody else could
+    for (const auto& [home, now] : {std::pair("alice/backups/laptop", "alice2"), {"old", "new"}}) {
+        remove_tree(at(home));
+        make_folders(at(now));
+        ASSERT_EQ(symlink(at(now).c_str(), at(home).c_str()), 0);
+    }
+    EXPECT_EQ(Owners().owning_account(at("alice2/file")), "");
+    EXPECT_EQ(Owners().owning_account(at("new/file")), "moved");
+}
+
 TEST_F(Accounts, TheUserListKeepsEveryChange) {
     replace_file(USERLIST_FILE, "  alice\r\n\n-carol\ntwo words\nbob\nbob");
     EXPECT_EQ(read_userlist(), (std::vector<std::string>{"alice", "bob", "bob"}));
