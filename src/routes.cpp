@@ -173,9 +173,9 @@ std::vector<Route> routes() {
 App panel(const std::string& session_secret) {
     return {.routes = routes(),
             // In the order in which they run; each may answer in place of all that follows.
-            .before = {web::csrf_protect, web::track_ip_change, web::enforce_session_epoch,
-                       web::enforce_idle_timeout, web::require_password_change, web::require_terms,
-                       web::require_update},
+            .before = {web::limit_strangers, web::csrf_protect, web::track_ip_change,
+                       web::enforce_session_epoch, web::enforce_idle_timeout,
+                       web::require_password_change, web::require_terms, web::require_update},
             .after = web::security_headers,
             .error_page = web::error_page,
             .crash_page = web::crash_page,

@@ -62,6 +62,19 @@ int session_timeout_min() {
     return int(std::clamp(number, 1.0, 1440.0));
 }
 
+// Names and passwords are short. Larger forms would fill the memory, and files the disk that
+// backups need, from anywhere. Those who bring more have shown a secret: their handlers judge the
+// length.
+std::optional<Response> limit_strangers() {
+    constexpr uint64_t MOST = 64 << 10;
+    const Request& sent = request();
+    if (!session().text("user").empty() || sent.endpoint == "up_receive" ||
+        sent.path.starts_with("/api/"))
+        return {};
+    if (sent.content_length() > MOST || sent.headers.has("Transfer-Encoding")) fail(413);
+    return {};
+}
+
 std::optional<Response> track_ip_change() {
     const std::string user = guarded_user(), address = client_ip();
     if (user.empty() || is_local_ip(address) || !accounts::is_web_user(user)) return {};

@@ -1,6 +1,6 @@
 // What every request passes before its page: is the session still good, and does its user owe
-// something first? In the order in which they run, behind the CSRF check. They leave static files
-// and the other public assets alone.
+// something first? In the order in which they run, the first before the CSRF check and the others
+// behind it. They leave static files and the other public assets alone.
 #pragma once
 
 #include <optional>
@@ -9,6 +9,7 @@
 
 namespace zarn::web {
 
+std::optional<Response> limit_strangers();        // to bodies that cost nothing
 std::optional<Response> track_ip_change();        // never refuses
 std::optional<Response> enforce_session_epoch();  // ends sessions from before a new password
 std::optional<Response> enforce_idle_timeout();

@@ -108,6 +108,17 @@ TEST_F(Pipeline, ChangesNeedTheTokenOfTheirSession) {
     EXPECT_EQ(send("POST", "/link", {{"Cookie", no_token}, {"X-CSRF-Token", ""}}).status, 400);
 }
 
+TEST_F(Pipeline, StrangersSendNoLargeBodies) {
+    const Headers::Field large = {"Content-Length", "70000"},
+                         user = {"Cookie", cookie({{"user", "alice"}})};
+    EXPECT_EQ(send("POST", "/login", {large}).status, 413);
+    EXPECT_EQ(send("POST", "/forgot", {{"Transfer-Encoding", "chunked"}}).status, 413);
+    EXPECT_NE(send("POST", "/login", {{"Content-Length", "60000"}}).status, 413);
+    EXPECT_NE(send("POST", "/login", {large, user}).status, 413);
+    EXPECT_EQ(send("POST", "/up/secret", {large}).status, 404)
+        << "a guest's file, if there were a link";
+}
+
 TEST_F(Pipeline, EveryAnswerCarriesTheSecurityHeaders) {
     const Response page = send("GET", "/nowhere");
     EXPECT_EQ(page.status, 404);
