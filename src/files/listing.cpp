@@ -80,12 +80,12 @@ class Subtitles {
                   [](const File& a, const File& b) { return a.stem < b.stem; });
     }
 
-    json_array of(const std::string& film, const std::string& user) const {
+    json_array of(const std::string& film, const std::string& user) {
         auto file =
             std::lower_bound(files_.begin(), files_.end(), film,
                              [](const File& a, const std::string& b) { return a.stem < b; });
         std::vector<const File*> found;
-        for (; file != files_.end() && file->stem.starts_with(film); ++file)
+        for (; file != files_.end() && file->stem.starts_with(film) && left_; ++file, left_--)
             found.push_back(&*file);
         std::sort(found.begin(), found.end(),
                   [](const File* a, const File* b) { return a->position < b->position; });
@@ -117,6 +117,8 @@ class Subtitles {
 
     std::string folder_;
     std::vector<File> files_;
+    // In one listing: names can be made so that thousands of films go with thousands of files each.
+    size_t left_ = 10'000;
 };
 
 // Makes the rows of one folder.
@@ -125,7 +127,7 @@ class Rows {
     Rows(const std::string& folder, const std::vector<Item>& items)
         : folder_(folder), below_(rel_path(folder)), subtitles_(folder, items) {}
 
-    json row(const Item& item) const {
+    json row(const Item& item) {
         const std::string path = join_path(folder_, item.name);
         const std::string relative = join_path(below_, item.name);
         struct stat status {};
@@ -155,7 +157,7 @@ class Rows {
         return url_for(endpoint, {{"token", media::make_media_token(path, user_)}});
     }
 
-    json film(const std::string& name, const std::string& path, const std::string& relative) const {
+    json film(const std::string& name, const std::string& path, const std::string& relative) {
         const std::string type = guess_type(name);
         return {{"name", disp(name)},
                 {"mime", type.empty() ? "video/mp4" : type},
@@ -169,14 +171,14 @@ class Rows {
     const std::string folder_, below_;
     const std::string user_ = session().text("user");
     const accounts::Owners owners_;
-    const Subtitles subtitles_;
+    Subtitles subtitles_;
 };
 
 }  // namespace
 
 json_array list_entries(const std::string& folder) {
     const std::vector<Item> items = items_of(folder);
-    const Rows rows(folder, items);
+    Rows rows(folder, items);
     json_array entries;
     entries.reserve(items.size());
     for (const Item& item : items)

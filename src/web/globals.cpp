@@ -103,11 +103,10 @@ void load_templates() {
     templates().compile();
 }
 
-std::string render(std::string_view name, const json_object& values) {
-    json_object all = values;
-    all["request"] = {{"endpoint", request().endpoint}};
-    all["session"] = session().values();
-    return templates().render(name, all);
+std::string render(std::string_view name, json_object values) {
+    values["request"] = {{"endpoint", request().endpoint}};
+    values["session"] = session().values();
+    return templates().render(name, values);
 }
 
 }  // namespace zarn::web

@@ -11,6 +11,6 @@ namespace zarn::web {
 void load_templates();  // compiles all of them; before the first request
 
 // Renders one template: "LOGIN" is templates/LOGIN.html; scripts keep their ending, as in "sw.js".
-std::string render(std::string_view name, const json_object& values = {});
+std::string render(std::string_view name, json_object values = {});
 
 }  // namespace zarn::web

@@ -29,12 +29,12 @@ Response update_gate(int status) {
 
 }  // namespace
 
-Response page(const std::string& name, const json_object& values, int status) {
-    return update_gate_active() ? update_gate(status) : plain_page(name, values, status);
+Response page(const std::string& name, json_object values, int status) {
+    return update_gate_active() ? update_gate(status) : plain_page(name, std::move(values), status);
 }
 
-Response plain_page(const std::string& name, const json_object& values, int status) {
-    return Response(render("BASE", {{"body", render(name, values)}}), status);
+Response plain_page(const std::string& name, json_object values, int status) {
+    return Response(render("BASE", {{"body", render(name, std::move(values))}}), status);
 }
 
 }  // namespace zarn::web

@@ -10,9 +10,9 @@ namespace zarn::web {
 
 // Renders web/templates/NAME.html with these values and puts it into the shell. While an
 // administrator must install an update, the update page comes instead.
-Response page(const std::string& name, const json_object& values = {}, int status = 200);
+Response page(const std::string& name, json_object values = {}, int status = 200);
 
 // The same without the update's precedence: for error pages.
-Response plain_page(const std::string& name, const json_object& values, int status);
+Response plain_page(const std::string& name, json_object values, int status);
 
 }  // namespace zarn::web

@@ -97,6 +97,17 @@ TEST_F(Listing, PairsFilmsWithTheirSubtitles) {
     EXPECT_EQ(names(entries).find("movie.ro.srt"), std::string::npos);
 }
 
+// Every film here goes with every subtitle: half a million pairs, and a page to fill the memory.
+TEST_F(Listing, NamesMadeForItDontBlowUpThePage) {
+    for (int i = 0; i < 2000; i++) make(format("%s%d.srt", std::string(200, 'a'), i));
+    for (size_t i = 1; i < 200; i++) make(std::string(i, 'a') + ".mkv");
+    size_t pairs = 0;
+    for (const json& entry : list_entries(STORAGE_ROOT))
+        if (const auto subtitles = member(member(entry, "vid"), "subs").if_array())
+            pairs += subtitles->size();
+    EXPECT_EQ(pairs, 10'000u);
+}
+
 TEST_F(Listing, SearchesNamesBelowAFolder) {
     std::string deep = "a/1/2/3/4/5/6/7/8/";
     for (const std::string& path :
