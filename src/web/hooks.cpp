@@ -69,7 +69,7 @@ std::optional<Response> limit_strangers() {
     constexpr uint64_t MOST = 64 << 10;
     const Request& sent = request();
     if (!session().text("user").empty() || sent.endpoint == "up_receive" ||
-        sent.path.starts_with("/api/"))
+        sent.endpoint == "pw_vault")
         return {};
     if (sent.content_length() > MOST || sent.headers.has("Transfer-Encoding")) fail(413);
     return {};

@@ -113,6 +113,8 @@ TEST_F(Pipeline, StrangersSendNoLargeBodies) {
                          user = {"Cookie", cookie({{"user", "alice"}})};
     EXPECT_EQ(send("POST", "/login", {large}).status, 413);
     EXPECT_EQ(send("POST", "/forgot", {{"Transfer-Encoding", "chunked"}}).status, 413);
+    EXPECT_EQ(send("POST", "/api/nowhere", {large}).status, 413);
+    EXPECT_NE(send("PUT", "/api/pw/vault", {large}).status, 413);
     EXPECT_NE(send("POST", "/login", {{"Content-Length", "60000"}}).status, 413);
     EXPECT_NE(send("POST", "/login", {large, user}).status, 413);
     EXPECT_EQ(send("POST", "/up/secret", {large}).status, 404)
