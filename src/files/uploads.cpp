@@ -136,6 +136,8 @@ Response upload() {
         return answer(target, over_quota(413));
     try {
         return answer(target, receive(target));
+    } catch (const ValueError&) {  // longer than any path
+        return answer(target, {false, "Invalid target folder."});
     } catch (const OsError& error) {  // a full disk, most of all
         log_error("upload: %s", error);
         return answer(target, {false, error.reason(), 500});

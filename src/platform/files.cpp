@@ -81,6 +81,8 @@ std::pair<std::string, std::string> split_extension(std::string_view name) {
 
 std::string real_path(const std::string& path) {
     c_path(path);
+    // Every part costs as much as the whole: a form can hold a path that would take hours.
+    if (path.size() > 4 * PATH_MAX) throw ValueError("a path can't be that long");
     // What is still to be walked, the next part last. An empty part tells that the link in `link`
     // has been followed to its end.
     struct Part {
@@ -192,6 +194,7 @@ void write_all(int fd, std::string_view bytes) {
 
 void make_folders(const std::string& path) {
     if (is_folder(path)) return;
+    if (path.size() >= PATH_MAX) throw OsError(ENAMETOOLONG, path);
     if (const std::string parent = parent_path(path); !parent.empty()) make_folders(parent);
     if (::mkdir(Held(path).path.c_str(), 0777) == 0) return;
     // Somebody else may have made it meanwhile.

@@ -41,7 +41,7 @@ std::string parent_path(std::string_view path);  // "/a/b" of "/a/b/c"
 std::pair<std::string, std::string> split_extension(std::string_view name);
 
 // Absolute, without links, "." and "..", also where the end of the path is missing or a dangling
-// link. All confinement of paths rests on it.
+// link. All confinement of paths rests on it. A ValueError for what is longer than any path.
 std::string real_path(const std::string& path);
 bool is_within(std::string_view path, std::string_view folder);  // the folder itself or below it
 

@@ -36,6 +36,12 @@ void flush_folder(const std::string& path) {
     flush(open_file(path, O_RDONLY | O_DIRECTORY).get(), path);
 }
 
+// Where something gets its name: whole paths must still lead to it.
+Fd hold(const std::string& folder, const std::string& name) {
+    if (join_path(folder, name).size() >= PATH_MAX) throw OsError(ENAMETOOLONG, name);
+    return open_real(folder, O_PATH | O_DIRECTORY);
+}
+
 // --- Names ---
 
 // Renames, but never over something: false when the name is taken.
@@ -302,7 +308,7 @@ void Spool::write(std::string_view bytes) {
 Published publish(Spool spool, const std::string& folder, const std::string& name,
                   const Ownership& owner) {
     int file = spool.fd.get();
-    const Fd held = open_real(folder, O_PATH | O_DIRECTORY);
+    const Fd held = hold(folder, name);
     const std::string place = path_of(held);
     Published result;
     result.owner_error = give_to(file, owner);
@@ -320,7 +326,7 @@ Published publish(Spool spool, const std::string& folder, const std::string& nam
 }
 
 std::string publish(const std::string& path, const std::string& folder, const std::string& name) {
-    const Fd held = open_real(folder, O_PATH | O_DIRECTORY);
+    const Fd held = hold(folder, name);
     const std::string place = path_of(held);
     try {
         const Held from(path);
@@ -338,6 +344,7 @@ std::string publish(const std::string& path, const std::string& folder, const st
 }
 
 bool move_to(const std::string& path, const std::string& target) {
+    if (target.size() >= PATH_MAX) throw OsError(ENAMETOOLONG, base_name(target));
     const Held to(target);
     try {
         return rename_new(Held(path).path, to.path);

@@ -71,6 +71,7 @@ TEST_F(Uploads, AreRefusedWithAReason) {
         {"alice/in", "", "passwd", ""},
         {"", "alice.vault/a.txt", "x", ""},
         {"", "", "alice.vault", ""},
+        {"", replace_all(std::string(10'000, 'a'), "a", "a/") + "x", "x", "Invalid target folder."},
     };
     for (const auto& c : cases) {
         const Reply reply = upload(c.base, c.relpath, c.name);

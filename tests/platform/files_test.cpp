@@ -1,4 +1,5 @@
 #include "platform/files.h"
+#include "platform/text.h"
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
@@ -78,6 +79,19 @@ TEST(Files, RealPathIsQuickWithMultiplyingLinks) {
             ::symlink((next + "/../" + next).c_str(), (t / ("l" + std::to_string(i))).c_str()), 0);
     }
     EXPECT_EQ(real_path(t / "l0"), t / "l60");
+}
+
+TEST(Files, PathsEndSomewhere) {
+    TempFolder t;
+    const std::string endless = replace_all(std::string(1'000'000, 'a'), "a", "/a");
+    EXPECT_THROW(real_path(endless), ValueError) << "it would take hours";
+    EXPECT_THROW(make_folders(t.path + endless), OsError);
+    const std::string deep = t.path + endless.substr(0, 4000);
+    make_folders(deep);
+    replace_file(t / "file", "x");
+    EXPECT_THROW(publish(t / "file", deep, std::string(200, 'a')), OsError)
+        << "nobody could open it";
+    EXPECT_EQ(publish(t / "file", deep, "a"), "a");
 }
 
 TEST(Files, RefuseNul) {
