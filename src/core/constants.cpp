@@ -103,7 +103,8 @@ constinit const Pattern DS_RE{[](std::string_view text) {
 
 void read_environment() {
     INSTALL_DIR = parent_path(real_path("/proc/self/exe"));
-    STORAGE_ROOT = from_environment("ZARN_STORAGE_ROOT", "/storage");
+    // It may be a link to a larger disk; all paths that are compared with it are real ones.
+    STORAGE_ROOT = real_path(from_environment("ZARN_STORAGE_ROOT", "/storage"));
     DATA_DIR = from_environment("QUENLO_DIR", "/etc/quenlo");
     DB_FILE = join_path(DATA_DIR, "app.db");
     APP_LOG_DIR = join_path(DATA_DIR, "logs");

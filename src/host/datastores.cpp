@@ -40,7 +40,9 @@ std::vector<Datastore> configured_datastores() {
         const auto fields = split_words(line);
         if (fields.size() < 2 || fields[0].starts_with('#')) continue;
         Datastore store{base_name(fields[1]), fields[1], fields[0]};
-        if (!is_datastore_name(store.name) || parent_path(store.mount) != STORAGE_ROOT) continue;
+        if (!is_datastore_name(store.name)) continue;
+        store.mount = real_path(store.mount);  // as the system lists it
+        if (parent_path(store.mount) != STORAGE_ROOT) continue;
         store.online = mounted.contains(store.mount);
         struct statvfs disk{};
         if (store.online && statvfs(store.mount.c_str(), &disk) == 0) {

@@ -89,7 +89,7 @@ TEST_F(Environment, DecidesFoldersAndPorts) {
     set("ZARN_BIND_PORT", " 9000\n");
     set("ZARN_NO_UPDATE", "true");
     read_environment();
-    EXPECT_EQ(STORAGE_ROOT, folder + "/storage/");
+    EXPECT_EQ(STORAGE_ROOT, folder + "/storage");
     EXPECT_EQ(UPLOAD_TMP, folder + "/storage/.zarn-tmp");
     EXPECT_EQ(JOBS_TMP, folder + "/storage/.zarn-jobs");
     EXPECT_EQ(DB_FILE, folder + "/data/app.db");

@@ -54,6 +54,17 @@ TEST_F(Uploads, LandWhereTheirPathSays) {
     EXPECT_TRUE(is_file(at("top.txt")));
 }
 
+TEST_F(Uploads, LandInAStorageThatIsALink) {
+    panel.kill();
+    ASSERT_EQ(rename(panel.storage.c_str(), (panel.storage + "-disk").c_str()), 0);
+    ASSERT_EQ(symlink((panel.storage + "-disk").c_str(), panel.storage.c_str()), 0);
+    panel.start();
+    EXPECT_EQ(upload("alice/in", "a.txt").status, 200);
+    EXPECT_EQ(read_file(at("alice/in/a.txt")), "text of a.txt");
+    EXPECT_TRUE(admin.get("/browse/alice/in").has("a.txt"));
+    EXPECT_TRUE(admin.get("/").has("alice"));
+}
+
 TEST_F(Uploads, AreRefusedWithAReason) {
     replace_file(at("alice/in/file"), "x");
     ASSERT_EQ(symlink("/etc", at("alice/in/out").c_str()), 0);
