@@ -178,7 +178,6 @@ void BlobReader::open_chunk() {
 }
 
 bool opens_with(const std::string& path, const Key& key) {
-    if (!stat_of(path)) return false;
     try {
         unwrap(read_header(open_file(path, O_RDONLY).get()), key);
         return true;

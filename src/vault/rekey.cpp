@@ -49,11 +49,8 @@ void copy_blob(const std::string& path, const Key& old_key, const Key& new_key) 
 
 // Returns how many files were copied. `index` says which ones count.
 size_t copy_blobs(const json_object& index, const Key& old_key, const Key& new_key) {
-    size_t copied = 0;
-    if (has_index()) {
-        copy_blob(index_path(), old_key, new_key);
-        copied++;
-    }
+    copy_blob(index_path(), old_key, new_key);
+    size_t copied = 1;
     for (const std::string& path : files_like("*.tv")) {
         try {
             copy_blob(path, old_key, new_key);
@@ -67,11 +64,7 @@ size_t copy_blobs(const json_object& index, const Key& old_key, const Key& new_k
     return copied;
 }
 
-void check_index_copy(const json_object& index, size_t copied, const Key& new_key) {
-    if (!has_index()) {
-        if (copied) throw ValueError("no index was re-encrypted — the vault has no readable index");
-        return;
-    }
+void check_index_copy(const json_object& index, const Key& new_key) {
     const json_object after = read_index(copy_of(index_path()), new_key);
     const bool same = after.size() == index.size() &&
                       std::all_of(after.begin(), after.end(),
@@ -85,9 +78,8 @@ bool complete_change(const Key& new_key) {
     const auto opens = [&](const std::string& path) { return opens_with(path, new_key); };
     const auto copies = files_like("*.rk");
     // Before the first step every copy must be good, the index's above all.
-    const bool begun = !has_index() || opens(index_path());
-    if (!begun &&
-        !(opens(copy_of(index_path())) && std::all_of(copies.begin(), copies.end(), opens)))
+    if (!opens(index_path()) && !(stat_of(copy_of(index_path())) &&
+                                  std::all_of(copies.begin(), copies.end(), opens)))
         return false;
 
     size_t done = 0;
@@ -112,7 +104,7 @@ bool complete_change(const Key& new_key) {
 
 // False when it is too late: the index is under the new key.
 bool undo_change(const Key& old_key) {
-    if (has_index() && !opens_with(index_path(), old_key)) return false;
+    if (!opens_with(index_path(), old_key)) return false;
     try {
         accounts::change_user(user(), [](json_object& record) {
             json previous = member(record, "vault_prev");
@@ -133,8 +125,6 @@ bool undo_change(const Key& old_key) {
 std::optional<Key> open_vault(std::string_view passphrase) {
     const json_object record = accounts::web_user(user());
     const json& previous = member(record, "vault_prev");
-    // A disk that isn't there must not pass for a vault without files, whose change is soon ended.
-    if (!previous.is_null() && !is_folder(vault_dir())) throw OsError(ENOENT, vault_dir());
     if (const auto key = vault_key_from(passphrase, member(record, "vault"))) {
         // Copies without a `vault_prev` are of a change that never got to its second step.
         if (previous.is_null() && is_folder(vault_dir())) remove_copies();
@@ -154,11 +144,15 @@ bool vault_change_pass(const Key& old_key, std::string_view new_passphrase) {
     const char* stage = "";
     size_t copied = 0, entries = 0;
     try {
-        const json_object index = has_index() ? read_index(index_path(), old_key) : json_object();
+        // It is written before anything else. Without it, this may be the empty folder below a disk
+        // that is away, with all the files under the old key.
+        if (!has_index())
+            throw ValueError("no index was re-encrypted — the vault has no readable index");
+        const json_object index = read_index(index_path(), old_key);
         entries = index.size();
         copied = copy_blobs(index, old_key, new_key);
         stage = " (index check failed)";
-        check_index_copy(index, copied, new_key);
+        check_index_copy(index, new_key);
         flush_disk(vault_dir());
     } catch (const std::exception& error) {
         log_warning("vault re-key aborted%s, nothing changed: %s", stage, error);
@@ -166,6 +160,7 @@ bool vault_change_pass(const Key& old_key, std::string_view new_passphrase) {
         return false;
     }
 
+    drop_keys_of(user());
     try {
         accounts::change_user(user(), [&](json_object& record) {
             json old_meta = member(record, "vault");
@@ -175,11 +170,10 @@ bool vault_change_pass(const Key& old_key, std::string_view new_passphrase) {
         if (!complete_change(new_key)) throw ValueError("a copy doesn't open");
     } catch (const std::exception& error) {
         log_error("vault re-key of %s was interrupted: %s", user(), error);
-        if (undo_change(old_key)) return false;
-        drop_keys_of(user());
-        return true;
+        if (!undo_change(old_key)) return true;
+        vault_put_key(old_key);
+        return false;
     }
-    drop_keys_of(user());
     vault_put_key(new_key);
     log_info("vault re-keyed: %d file(s), %d entr(ies) in the index", copied, entries);
     return true;

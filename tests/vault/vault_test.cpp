@@ -394,6 +394,52 @@ TEST_F(Vaults, SurviveAKilledPassphraseChange) {
     EXPECT_GT(left_pending, 0) << "no kill met the moment that matters most";
 }
 
+TEST_F(Vaults, OutliveADiskThatGoesDuringAChange) {
+    const testing::TempFolder disk;
+    ASSERT_EQ(mount("none", disk.path.c_str(), "tmpfs", 0, ""), 0);
+    make_folders(folder);
+    const auto attach = [&] {
+        ASSERT_EQ(mount(disk.path.c_str(), folder.c_str(), "", MS_BIND, ""), 0);
+    };
+    attach();
+    create(FIRST, FIRST);
+    std::map<std::string, std::string> files;
+    for (int i = 0; i < 60; i++) {
+        const std::string name = "file " + std::to_string(i);
+        ASSERT_EQ(store(name, files[name] = name).status, 200);
+    }
+    const auto before = lstat_of(disk / ".zarnvault.idx")->st_ino;
+    std::thread unplug([&] {
+        while (lstat_of(disk / ".zarnvault.idx")->st_ino == before) continue;
+        umount2(folder.c_str(), MNT_DETACH);
+    });
+    change(FIRST, SECOND);
+    unplug.join();
+    unlock(alice, SECOND);  // without its disk this must do no harm
+    attach();
+    EXPECT_EQ(unlock(alice, SECOND), "");
+    EXPECT_EQ(contents(alice), files);
+    umount2(folder.c_str(), MNT_DETACH);
+    umount(disk.path.c_str());
+}
+
+// Nobody must be shown an empty vault while his files are on their way to another key.
+TEST_F(Vaults, ShowAllTheirFilesOrNone) {
+    create(FIRST, FIRST);
+    for (int i = 0; i < 20; i++) store(std::to_string(i), "x");
+    std::atomic<bool> over = false;
+    std::thread watching([&, client = alice]() mutable {
+        while (!over) {
+            const std::string page = client.get("/vault").body;
+            EXPECT_TRUE(page.find("/vault/unlock") != page.npos ||
+                        page.find("/vault/dl/") != page.npos);
+        }
+    });
+    EXPECT_EQ(change(FIRST, SECOND), "Passphrase changed and the vault re-encrypted.");
+    over = true;
+    watching.join();
+}
+
 TEST_F(Vaults, KeepWhatArrivesWhileTheyChange) {
     std::vector<std::thread> people;
     std::atomic<int> created = 0;
