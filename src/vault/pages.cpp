@@ -39,6 +39,13 @@ std::string_view problem_of_new_passphrase() {
     return "";
 }
 
+void forget_vault() {
+    accounts::change_user(session().text("user"), [](json_object& record) {
+        remove_member(record, "vault");
+        remove_member(record, "vault_prev");
+    });
+}
+
 json_array files_in(const Key& key) {
     std::vector<std::pair<std::string, json>> files;  // by what they are sorted
     for (const auto& [id, entry] : vault_read_index(key)) {
@@ -74,8 +81,18 @@ Response vault_create() {
     // The index first: a vault whose index is under another key could never take a file.
     vault_mkdir();
     vault_write_index(key, {});
-    accounts::change_user(session().text("user"),
-                          [&](json_object& record) { record["vault"] = made.first; });
+    try {
+        accounts::change_user(session().text("user"),
+                              [&](json_object& record) { record["vault"] = made.first; });
+    } catch (const std::exception&) {
+        // It must not take files either: at the next start it would be unknown.
+        try {
+            forget_vault();
+        } catch (const std::exception&) {
+            // Forgotten in memory, the only place where it was.
+        }
+        throw;
+    }
     vault_put_key(key);
     flash(web::t("vault_created"));
     return to_page();
@@ -102,10 +119,7 @@ Response vault_reset() {
     // The record last: as long as it is there, an interrupted reset can be repeated.
     if (!remove_tree(vault_dir()))
         log_warning("some files of a reset vault stayed in %s", vault_dir());
-    accounts::change_user(session().text("user"), [](json_object& record) {
-        remove_member(record, "vault");
-        remove_member(record, "vault_prev");
-    });
+    forget_vault();
     flash(web::t("vault_reset_done"));
     return to_page();
 }

@@ -394,6 +394,26 @@ TEST_F(Vaults, SurviveAKilledPassphraseChange) {
     EXPECT_GT(left_pending, 0) << "no kill met the moment that matters most";
 }
 
+// What only the panel's memory knows is gone at its next start, with all that was stored under it.
+TEST_F(Vaults, AreNeverUnderAPassphraseThatWasNotSaved) {
+    const std::string data = panel.data;
+    const auto without_saving = [&](const auto& action) {
+        EXPECT_EQ(mount(data.c_str(), data.c_str(), "", MS_BIND, ""), 0);
+        EXPECT_EQ(mount("", data.c_str(), "", MS_REMOUNT | MS_BIND | MS_RDONLY, ""), 0);
+        const std::string said = action();
+        EXPECT_EQ(umount2(data.c_str(), MNT_DETACH), 0);
+        return said;
+    };
+    EXPECT_EQ(without_saving([&] { return create(SECOND, SECOND); }), "status 500");
+    EXPECT_EQ(create(FIRST, FIRST), "Vault created and unlocked.");
+    EXPECT_EQ(without_saving([&] { return change(FIRST, SECOND); }), FAILED);
+    EXPECT_EQ(store("a", "text").status, 200);
+    panel.kill();
+    panel.start();
+    EXPECT_EQ(unlock(alice, FIRST), "");
+    EXPECT_EQ(contents(alice), (std::map<std::string, std::string>{{"a", "text"}}));
+}
+
 TEST_F(Vaults, OutliveADiskThatGoesDuringAChange) {
     const testing::TempFolder disk;
     ASSERT_EQ(mount("none", disk.path.c_str(), "tmpfs", 0, ""), 0);
