@@ -218,8 +218,9 @@ uint64_t home_and_vault_size(const std::string& user) {
     } catch (const OsError&) {
         // A home that can't be listed has nothing to show, and counts as far as it can be read.
     }
+    const uint64_t copies = vault::copies_size(user);  // first: the change may end meanwhile
     const auto sizes = dir_sizes(folders);
-    return sizes[0] + sizes[1];
+    return sizes[0] + sizes[1] - std::min(sizes[1], copies);
 }
 
 json_array list_ftp_users(const Owners& owners, const std::string& wanted_root) {

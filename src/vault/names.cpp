@@ -21,4 +21,20 @@ bool is_vault_name(std::string_view name) {
                                   [&](const json& item) { return text_of(item) == owner; });
 }
 
+std::string copy_of(const std::string& path) {
+    return path + ".rk";
+}
+
+uint64_t copies_size(std::string_view username) {
+    const std::string folder = vault_dir_for(username);
+    uint64_t bytes = 0;
+    walk_tree(folder, false, [&](const WalkEntry& entry) {
+        if (!entry.name.ends_with(copy_of(""))) return false;
+        if (const auto status = lstat_of(join_path(folder, entry.name)))
+            bytes += uint64_t(status->st_size);
+        return false;
+    });
+    return bytes;
+}
+
 }  // namespace zarn::vault

@@ -11,6 +11,7 @@
 #include "platform/text.h"
 #include "vault/index.h"
 #include "vault/keys.h"
+#include "vault/names.h"
 #include "web/language.h"
 
 namespace zarn::vault {
@@ -18,10 +19,6 @@ namespace {
 
 std::string user() {
     return session().text("user");
-}
-
-std::string copy_of(const std::string& path) {
-    return path + ".rk";
 }
 
 // In order, so that the index comes first: its name begins with a dot.
@@ -78,8 +75,8 @@ bool complete_change(const Key& new_key) {
     const auto opens = [&](const std::string& path) { return opens_with(path, new_key); };
     const auto copies = files_like("*.rk");
     // Before the first step every copy must be good, the index's above all.
-    if (!opens(index_path()) && !(stat_of(copy_of(index_path())) &&
-                                  std::all_of(copies.begin(), copies.end(), opens)))
+    if (!opens(index_path()) &&
+        !(stat_of(copy_of(index_path())) && std::all_of(copies.begin(), copies.end(), opens)))
         return false;
 
     size_t done = 0;

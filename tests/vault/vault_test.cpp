@@ -87,9 +87,11 @@ struct Vaults : ::testing::Test {
             if (listed_name == name) return folder + "/" + id + ".tv";
         return "";
     }
+    json saved(const char* key) const {
+        return member(member(member(panel.settings(), "web_users"), "alice"), key);
+    }
     bool pending() const {  // a change that neither ended nor was undone
-        return !member(member(member(panel.settings(), "web_users"), "alice"), "vault_prev")
-                    .is_null();
+        return !saved("vault_prev").is_null();
     }
 };
 
@@ -441,6 +443,19 @@ TEST_F(Vaults, OutliveADiskThatGoesDuringAChange) {
     EXPECT_EQ(contents(alice), files);
     umount2(folder.c_str(), MNT_DETACH);
     umount(disk.path.c_str());
+}
+
+// The copies of a change are the panel's doing: they must not lock anybody's backups out.
+TEST_F(Vaults, DontCountTwiceWhileTheyChange) {
+    create(FIRST, FIRST);
+    const std::string blob = folder + "/" + std::string(32, 'a') + ".tv";
+    for (const std::string& path : {blob, blob + ".rk"}) {
+        replace_file(path, "");
+        ASSERT_EQ(truncate(path.c_str(), off_t(QUOTA / 3 * 2)), 0);
+    }
+    alice.get("/");
+    EXPECT_FALSE(truthy(saved("ftp_suspended")));
+    EXPECT_EQ(store("a", "text").status, 200);
 }
 
 // Nobody must be shown an empty vault while his files are on their way to another key.
