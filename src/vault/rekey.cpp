@@ -33,6 +33,7 @@ std::vector<std::string> files_like(const char* pattern) {
 
 // The copy of the index goes first: without it nobody can take the change for one to complete.
 void remove_copies() {
+    if (!is_folder(vault_dir())) return;
     for (const char* pattern : {"*.rk", ".tmp-*"})  // the second kind is of an index half written
         for (const std::string& path : files_like(pattern)) remove_file(path);
 }
@@ -124,7 +125,7 @@ std::optional<Key> open_vault(std::string_view passphrase) {
     const json& previous = member(record, "vault_prev");
     if (const auto key = vault_key_from(passphrase, member(record, "vault"))) {
         // Copies without a `vault_prev` are of a change that never got to its second step.
-        if (previous.is_null() && is_folder(vault_dir())) remove_copies();
+        if (previous.is_null()) remove_copies();
         if (previous.is_null() || complete_change(*key)) return key;
     }
     if (const auto key = vault_key_from(passphrase, previous)) {
@@ -141,10 +142,11 @@ bool vault_change_pass(const Key& old_key, std::string_view new_passphrase) {
     const char* stage = "";
     size_t copied = 0, entries = 0;
     try {
-        // It is written before anything else. Without it, this may be the empty folder below a disk
-        // that is away, with all the files under the old key.
-        if (!has_index())
-            throw ValueError("no index was re-encrypted — the vault has no readable index");
+        if (!has_index()) {
+            if (!files_like("*.tv").empty())
+                throw ValueError("no index was re-encrypted — the vault has no readable index");
+            vault_write_index(old_key, {});  // by it the next unlocking knows how far this came
+        }
         const json_object index = read_index(index_path(), old_key);
         entries = index.size();
         copied = copy_blobs(index, old_key, new_key);

@@ -314,6 +314,16 @@ TEST_F(Vaults, ChangeTheirPassphrase) {
     replace_file(path, blob);
     EXPECT_EQ(contents(alice), files);
     EXPECT_EQ(unlock(alice, SECOND), "");
+
+    // Without an index there must be no files either.
+    remove_file(index);
+    EXPECT_EQ(change(SECOND, FIRST), FAILED);
+    remove_tree(folder);
+    EXPECT_EQ(change(SECOND, FIRST), FAILED);
+    make_folders(folder);
+    EXPECT_EQ(change(SECOND, FIRST), "Passphrase changed and the vault re-encrypted.");
+    EXPECT_EQ(unlock(alice, FIRST), "");
+    EXPECT_EQ(store("new", "text").status, 200);
 }
 
 TEST_F(Vaults, LoseNothingOnAFullDisk) {
