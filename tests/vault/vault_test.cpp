@@ -441,11 +441,13 @@ TEST_F(Vaults, OutliveADiskThatGoesDuringAChange) {
         ASSERT_EQ(store(name, files[name] = name).status, 200);
     }
     const auto before = lstat_of(disk / ".zarnvault.idx")->st_ino;
+    std::atomic<bool> over = false;
     std::thread unplug([&] {
-        while (lstat_of(disk / ".zarnvault.idx")->st_ino == before) continue;
+        while (!over && lstat_of(disk / ".zarnvault.idx")->st_ino == before) continue;
         umount2(folder.c_str(), MNT_DETACH);
     });
     change(FIRST, SECOND);
+    over = true;
     unplug.join();
     unlock(alice, SECOND);  // without its disk this must do no harm
     attach();
