@@ -88,7 +88,7 @@ bool complete_change(const Key& new_key) {
             if (::rename(copy.c_str(), blob.c_str()) != 0) throw_errno(copy);
             done++;
         }
-        if (done) flush_disk(vault_dir());
+        flush_disk(vault_dir());  // also what was renamed before the panel was killed
     } catch (const OsError& error) {
         log_error(
             "vault re-key commit failed after %d/%d files for %s: %s — vault kept openable "
