@@ -8,6 +8,7 @@
 #include "platform/clock.h"
 #include "platform/log.h"
 #include "platform/router.h"
+#include "vault/keys.h"
 #include "web/csrf.h"
 #include "web/guards.h"
 #include "web/language.h"
@@ -92,6 +93,7 @@ Response login() {
 
 Response logout() {
     if (!valid_get_csrf()) fail(400);
+    vault::vault_forget_key();
     session().clear();
     return redirect(url_for("login"));
 }

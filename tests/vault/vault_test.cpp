@@ -128,6 +128,12 @@ TEST_F(Vaults, AreCreatedLockedUnlockedAndReset) {
     EXPECT_EQ(create(FIRST, FIRST), "Vault created and unlocked.");
     EXPECT_EQ(elsewhere.upload("/vault/upload?xhr=1", {{"old.txt", "x"}}).status, 403);
     EXPECT_TRUE(listed(alice).empty());
+
+    // Signing out locks, too: the old cookie may still be somewhere.
+    Client old_cookie = alice;
+    EXPECT_TRUE(old_cookie.get("/vault").has("/vault/lock"));
+    EXPECT_EQ(alice.get("/logout?_csrf=" + alice.csrf()).status, 302);
+    EXPECT_FALSE(old_cookie.get("/vault").has("/vault/lock"));
 }
 
 TEST_F(Vaults, TakeFilesUnderTheNamesPeopleGave) {
