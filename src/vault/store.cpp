@@ -96,12 +96,16 @@ Response vault_delete(const std::string& bid) {
     key_for(bid);
     const auto lock = lock_vault();
     const Key key = key_for(bid);
-    vault_update_index(key, [&](json_object& index) { remove_member(index, bid); });
-    try {
-        remove_file(blob_path(bid));
-    } catch (const OsError& error) {
-        log_warning("a deleted vault file stayed on the disk: %s", error);
-    }
+    vault_update_index(key, [&](json_object& index) {
+        // Before the new index is written: that may need the room. And what is still listed can be
+        // deleted again, but a file that no index names would stay for ever.
+        try {
+            remove_file(blob_path(bid));
+        } catch (const OsError& error) {
+            log_warning("a deleted vault file stayed on the disk: %s", error);
+        }
+        remove_member(index, bid);
+    });
     return redirect(url_for("vault_page"));
 }
 

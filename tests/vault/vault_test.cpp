@@ -347,6 +347,15 @@ TEST_F(Vaults, LoseNothingOnAFullDisk) {
     EXPECT_EQ(change(FIRST, SECOND), FAILED);
     EXPECT_EQ(contents(alice), files);
     EXPECT_EQ(list_folder(folder).size(), 51u);
+
+    // Not a byte is free: deleting must still make room.
+    const std::string ballast = folder + "/ballast";
+    EXPECT_THROW(write_all(open_file(ballast, O_WRONLY | O_CREAT).get(), std::string(3 << 20, 'x')),
+                 OsError);
+    EXPECT_EQ(alice.post("/vault/delete/" + listed(alice)[0].second).status, 302);
+    files.erase("file 0");
+    EXPECT_EQ(contents(alice), files);
+    remove_file(ballast);
     ASSERT_EQ(mount("none", folder.c_str(), "tmpfs", MS_REMOUNT, "size=9m"), 0);
     EXPECT_EQ(change(FIRST, SECOND), "Passphrase changed and the vault re-encrypted.");
     EXPECT_EQ(contents(alice), files);
