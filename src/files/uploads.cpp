@@ -76,18 +76,14 @@ std::vector<std::string> parts_of(const std::string& relative_path) {
     return parts;
 }
 
-// Makes the missing ones of a chain of folders, each inside the one before, and gives them to the
-// FTP account that owns `base`.
-void make_owned_folders(const std::string& base, const std::vector<std::string>& names) {
-    std::string folder = base;
-    for (const std::string& name : names) {
-        folder = join_path(folder, name);
-        if (is_folder(folder)) continue;
-        make_folders(folder);
-        const accounts::Owners owners;
-        if (!owners.owning_account(base).empty())
-            accounts::give_to(folder, accounts::ownership_for(owners, base, 0750));
-    }
+// Makes what is missing of a real path below `base`, for the FTP account that owns `base`.
+void make_owned_folders(const std::string& base, const std::string& folder) {
+    if (is_folder(folder)) return;
+    make_owned_folders(base, parent_path(folder));
+    make_folders(folder);
+    const accounts::Owners owners;
+    if (!owners.owning_account(base).empty())
+        accounts::give_to(folder, accounts::ownership_for(owners, base, 0750));
 }
 
 Outcome receive(const Target& target) {
@@ -116,7 +112,7 @@ Outcome receive(const Target& target) {
     if (name.empty()) return {false, "Invalid file name."};
     if (!stays_in(folder, name)) fail(400);
     try {
-        make_owned_folders(base, folders);
+        make_owned_folders(base, folder);
     } catch (const OsError& error) {
         return {false, format("Could not create folder: %s", error)};
     }

@@ -141,7 +141,10 @@ std::optional<std::string> filename_of(std::string_view disposition) {
         size_t quote = encoded->rfind('\'');  // UTF-8'language'name
         if (quote != encoded->npos) return percent_decode(encoded->substr(quote + 1));
     }
-    return parameter(disposition, "filename");
+    auto name = parameter(disposition, "filename");
+    if (!name) return {};
+    // Browsers write these three so, and nothing else.
+    return replace_all(replace_all(replace_all(*name, "%22", "\""), "%0D", "\r"), "%0A", "\n");
 }
 
 }  // namespace

@@ -155,7 +155,10 @@ panelTest("an upload that stalls is given up, and the next one goes on", setting
   await page.reload();
   await page.route("**/upload?*", () => {}, { times: 1 });  // never sent, never answered
   await page.setInputFiles("#filepick", ["a.txt", "b.txt"].map((name) => ({ name, mimeType: "text/plain", buffer: Buffer.from(name) })));
+  // Whoever uploads for long is still there, and stays signed in.
+  const sign = page.waitForResponse((reply) => reply.request().method() === "HEAD");
   await page.clock.runFor(59000);
+  assert.equal((await sign).status(), 200);
   assert.deepEqual(await page.locator(".dzpct").allTextContents(), ["0%", "0%"]);
   await page.clock.runFor(7000);
   await page.locator(".up.done", { hasText: "b.txt" }).waitFor();

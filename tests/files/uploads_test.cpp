@@ -33,6 +33,7 @@ struct Uploads : ::testing::Test {
 };
 
 TEST_F(Uploads, LandWhereTheirPathSays) {
+    ASSERT_EQ(symlink("x", at("alice/in/link").c_str()), 0);
     const struct {
         std::string base, relpath, name, lands;
     } cases[] = {
@@ -40,6 +41,7 @@ TEST_F(Uploads, LandWhereTheirPathSays) {
         {"alice/in", "", "My Report (final).pdf", "alice/in/My_Report_final (1).pdf"},
         {"alice/in", "a/b c/Ünï.txt", "x", "alice/in/a/b_c/Uni.txt"},
         {"alice/in", "..\\x\\.\\y.txt", "x", "alice/in/x/y.txt"},
+        {"alice/in", "link/new/z.txt", "x", "alice/in/x/new/z.txt"},
         {"alice/in", "../..", "own.txt", "alice/in/own.txt"},
         {"", "x/datastore7/a.txt", "x", "x/datastore7/a.txt"},
         {"", "datastore7.txt", "x", "datastore7.txt"},

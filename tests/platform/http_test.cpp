@@ -127,7 +127,7 @@ const std::string TRICKY =
 std::string multipart_body() {
     return "ignored\r\n----b: d\r\nContent-Disposition: form-data; name=\"a\"\r\n\r\n1\r\n"
            "----b: d  \r\ncontent-disposition: form-data; name=\"f\"; filename=\"a "
-           "\\\"ș\\\";b.txt\"\r\n"
+           "\\\"ș\\\";%22b.txt%0D%0A%\"\r\n"
            "Content-Type: text/x\r\n\r\n" +
            TRICKY +
            "\r\n"
@@ -143,7 +143,7 @@ TEST(Multipart, ComesOutTheSameHoweverItArrives) {
         Request request = with_body(MULTIPART, multipart_body(), piece);
         EXPECT_EQ(request.form().all("a"), (std::vector<std::string>{"1", ""})) << piece;
         ASSERT_EQ(request.files().size(), 3u) << piece;
-        EXPECT_EQ(request.files()[0].filename, "a \"ș\";b.txt");
+        EXPECT_EQ(request.files()[0].filename, "a \"ș\";\"b.txt\r\n%");
         EXPECT_EQ(request.files()[0].content_type, "text/x");
         EXPECT_EQ(content(request.files()[0].spool), TRICKY) << piece;
         EXPECT_EQ(request.files()[1].filename, "");

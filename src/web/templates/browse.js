@@ -131,4 +131,5 @@ uploadZone({
   file: `{{ url_for("upload") }}?base=${encodeURIComponent($("#drop").dataset.base)}&xhr=1`,
   address: {{ url_for("upload_url")|tojson }},
   fields: { base: $("#drop").dataset.base },
+  page: {{ url_for("terms")|tojson }},  // a light one
 });

@@ -1,11 +1,13 @@
 // Uploads of a page with a drop zone: files dropped, picked or pasted go out one after the other, each
 // in a request of its own; an address dropped from another page is fetched by the server.
 //
-//     uploadZone({ file: "/upload?xhr=1", address: "/upload_url", fields: { base: "…" } });
+//     uploadZone({ file: "/upload?xhr=1", address: "/upload_url", fields: { base: "…" }, page: "/terms" });
 //
-// `fields` go with the address. When everything went well the page reloads and shows what is new.
-window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {} }) => {
-  const STALL_MS = 60000, RESP_MS = 120000, BYTES_PER_MS = 20000, WATCH_MS = 5000, RELOAD_MS = 700;
+// `fields` go with the address. `page` is asked for now and then while files go out: the server signs out
+// whoever it hasn't seen for long, and a long upload is no sign of life. When everything went well the
+// page reloads and shows what is new.
+window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) => {
+  const STALL_MS = 60000, RESP_MS = 120000, BYTES_PER_MS = 20000, WATCH_MS = 5000, RELOAD_MS = 700, AWAKE_MS = 20000;
   const TYPES = ["Files", "text/uri-list", "text/plain", "text/html"];
   const $ = (id) => document.getElementById(id);
   const zone = $("drop"), progress = $("progress");
@@ -104,6 +106,7 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {} }) => {
 
   // Strictly one at a time: two large files on one line starve each other until both stall.
   const run = async () => {
+    const awake = setInterval(() => fetch(page, { method: "HEAD" }).catch(() => {}), AWAKE_MS);
     for (; batch.at < batch.items.length; batch.at++) {
       const item = batch.items[batch.at];
       countUp();
@@ -112,6 +115,7 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {} }) => {
       await send(item);
       item.over = true;
     }
+    clearInterval(awake);
     const { items, stored, failed } = batch;
     progress.querySelector("header").textContent = `✓ ${stored}` + (stored < items.length ? ` · ✗ ${items.length - stored}` : "");
     scrollTo(progress.querySelector(".bad"));
