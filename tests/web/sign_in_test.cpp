@@ -235,6 +235,9 @@ TEST(SignIn, WorksOnAFullDisk) {
     EXPECT_EQ(sign_in(client, "admin", Panel::password_of("admin")).status, 302);
     client.address = "10.0.0.6";
     EXPECT_EQ(client.get("/terms").status, 200);
+    panel.kill();
+    panel.start();
+    EXPECT_EQ(panel.signed_in("admin").get("/").status, 200);
 
     EXPECT_TRUE(shell(R"(rm "$0/backup")").ok());
     client.address = "10.0.0.7";
