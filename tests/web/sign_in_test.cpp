@@ -237,7 +237,17 @@ TEST(SignIn, WorksOnAFullDisk) {
     EXPECT_EQ(client.get("/terms").status, 200);
     panel.kill();
     panel.start();
-    EXPECT_EQ(panel.signed_in("admin").get("/").status, 200);
+    client = panel.signed_in("admin");
+    EXPECT_EQ(client.get("/").status, 200);
+    // A password that can't be saved counts until the next start. Nobody is put out over it.
+    EXPECT_EQ(client
+                  .post("/settings", {{"form", "password"},
+                                      {"current", Panel::password_of("admin")},
+                                      {"new1", "another password"},
+                                      {"new2", "another password"}})
+                  .status,
+              500);
+    EXPECT_EQ(client.get("/").status, 200);
 
     EXPECT_TRUE(shell(R"(rm "$0/backup")").ok());
     client.address = "10.0.0.7";
