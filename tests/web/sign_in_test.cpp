@@ -78,6 +78,20 @@ TEST(SignIn, RefusesInOneWordingAndLocksTheAddressNotTheName) {
     EXPECT_EQ(sign_in(other, "admin", Panel::password_of("admin")).status, 302);
 }
 
+// Whoever has IPv6 at home has more addresses than anybody could lock.
+TEST(SignIn, LocksAWholeIpv6Network) {
+    const Panel panel;
+    Client client = panel.client();
+    for (int i = 0; i < 8; i++) {
+        client.address = format("2001:db8:1:2:%x::%d", i, i);
+        EXPECT_TRUE(sign_in(client, format("nobody%d", i), "wrong").has("Invalid username")) << i;
+    }
+    client.address = "2001:db8:1:2::99";
+    EXPECT_TRUE(sign_in(client, "admin", Panel::password_of("admin")).has("Too many attempts."));
+    client.address = "2001:db8:1:3::99";
+    EXPECT_EQ(sign_in(client, "admin", Panel::password_of("admin")).status, 302);
+}
+
 // A burst of guesses used to pass before the first failure was counted.
 TEST(SignIn, CountsAttemptsThatArriveTogether) {
     const Panel panel;
