@@ -148,6 +148,27 @@ panelTest("pasted pictures get names of their own, and dropped addresses are fet
   panel.complaints.length = 0;  // the browser names the refused requests
 });
 
+panelTest("whoever uploads for long isn't taken for idle", settings, async (panel) => {
+  mkdirSync(join(panel.storage, "alice"));
+  const page = await panel.open("/browse/", { user: "alice" });
+  await page.clock.install();
+  await page.reload();
+  let go;
+  const uploaded = new Promise((done) => { go = done; });
+  await page.route("**/upload?*", async (route) => {
+    await uploaded;
+    await route.continue();
+  });
+  await page.setInputFiles("#filepick", { name: "a.txt", mimeType: "text/plain", buffer: Buffer.from("a") });
+  for (let i = 0; i < 2; i++) {
+    const sign = page.waitForResponse((reply) => reply.request().method() === "HEAD", { timeout: 5000 });
+    await page.clock.runFor(20000);
+    assert.equal((await sign).status(), 200);
+  }
+  go();
+  await page.locator(".up.done").waitFor();
+});
+
 panelTest("an upload that stalls is given up, and the next one goes on", settings, async (panel) => {
   mkdirSync(join(panel.storage, "alice"));
   const page = await panel.open("/browse/", { user: "alice" });

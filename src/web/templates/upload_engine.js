@@ -3,9 +3,11 @@
 //
 //     uploadZone({ file: "/upload?xhr=1", address: "/upload_url", fields: { base: "…" } });
 //
-// `fields` go with the address. When everything went well the page reloads and shows what is new.
-window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {} }) => {
-  const STALL_MS = 60000, RESP_MS = 120000, BYTES_PER_MS = 20000, WATCH_MS = 5000, RELOAD_MS = 700;
+// `fields` go with the address. `awake` is a page that is asked for now and then while files go out:
+// long uploads count as idleness, and the next file would be refused. When everything went well the
+// page reloads and shows what is new.
+window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, awake = {{ url_for("terms")|tojson }} }) => {
+  const STALL_MS = 60000, RESP_MS = 120000, BYTES_PER_MS = 20000, WATCH_MS = 5000, RELOAD_MS = 700, AWAKE_MS = 20000;
   const TYPES = ["Files", "text/uri-list", "text/plain", "text/html"];
   const $ = (id) => document.getElementById(id);
   const zone = $("drop"), progress = $("progress");
@@ -104,6 +106,7 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {} }) => {
 
   // Strictly one at a time: two large files on one line starve each other until both stall.
   const run = async () => {
+    const signs = setInterval(() => fetch(awake, { method: "HEAD" }).catch(() => {}), AWAKE_MS);
     for (; batch.at < batch.items.length; batch.at++) {
       const item = batch.items[batch.at];
       countUp();
@@ -112,6 +115,7 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {} }) => {
       await send(item);
       item.over = true;
     }
+    clearInterval(signs);
     const { items, stored, failed } = batch;
     progress.querySelector("header").textContent = `✓ ${stored}` + (stored < items.length ? ` · ✗ ${items.length - stored}` : "");
     scrollTo(progress.querySelector(".bad"));
