@@ -87,8 +87,9 @@ void set_web_password(const std::string& username, const std::string& new_passwo
         if (text_of(member(settings, "admin_user")) == username) settings["admin_hash"] = hash;
         return next;
     });
-    save_config();
+    // First: the new password counts from now on, even when it can't be saved.
     if (has_request() && session().text("user") == username) session().set("sev", epoch);
+    save_config();
 }
 
 std::string make_reset_token(const std::string& username) {

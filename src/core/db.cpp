@@ -131,6 +131,20 @@ json_object Row::as_object() const {
 }
 
 Db::Db(const std::string& file) {
+    open(file);
+    int result = sqlite3_exec(handle_, "SELECT 1 FROM sqlite_master", nullptr, nullptr, nullptr);
+    if (result == SQLITE_OK || sqlite3_extended_errcode(handle_) != SQLITE_IOERR_SHMSIZE) return;
+
+    // Connections meet in a file of their own, for which a full disk has no room. So that people
+    // can still get in and make some, each has the database to itself, one after the other.
+    static std::recursive_mutex turns;
+    sqlite3_close(std::exchange(handle_, nullptr));
+    turn_ = std::unique_lock(turns);
+    open(file);
+    execute_script("PRAGMA locking_mode=EXCLUSIVE");
+}
+
+void Db::open(const std::string& file) {
     int result =
         sqlite3_open_v2(c_path(file), &handle_,
                         SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX, nullptr);

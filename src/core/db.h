@@ -13,6 +13,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <stdexcept>
 #include <string>
@@ -109,11 +110,13 @@ class Db {
     void rollback();
 
   private:
+    void open(const std::string& file);
     int64_t execute(std::string_view sql, const std::vector<SqlValue>& values,
                     const std::function<bool(Row)>& on_row);
     sqlite3_stmt* prepare(std::string_view sql);
     void execute_script(const char* sql);
 
+    std::unique_lock<std::recursive_mutex> turn_;  // held only on a full disk
     sqlite3* handle_ = nullptr;
     sqlite3_stmt* statement_ = nullptr;  // the last one: loops repeat it
     std::string statement_sql_;

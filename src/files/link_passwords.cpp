@@ -33,7 +33,7 @@ Response told(const char* message, int status, int retry_after = 0) {
 
 std::optional<Response> refuse_guest(const UploadLink& link) {
     if (link.pw_hash.empty()) return {};
-    const std::string guest = web::client_ip() + " " + link.id;
+    const std::string guest = web::client_network() + " " + link.id;
     if (const int wait = wrong_passwords().locked_for(guest)) return told("locked", 429, wait);
     if (!checks.try_acquire()) return told("busy", 429, 1);
     struct Permit {

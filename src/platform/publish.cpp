@@ -287,6 +287,8 @@ void set_spool_folder(const std::string& folder) {
     the_spool_folder = folder;
 }
 const std::string& spool_folder() {
+    // It goes when somebody empties the storage or mounts another disk there.
+    ::mkdir(the_spool_folder.c_str(), 0700);
     return the_spool_folder;
 }
 

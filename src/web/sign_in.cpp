@@ -33,7 +33,8 @@ bool password_fits(const json_object& record, const std::string& password) {
 // Why this attempt is refused, in the words for its user; nothing when the password fits.
 std::optional<std::string> refusal(const std::string& user, const json_object& record,
                                    const std::string& password) {
-    const std::string ip = client_ip(), ip_key = "ip:" + ip, user_key = "user:" + user;
+    const std::string ip = client_ip(), ip_key = "ip:" + client_network(),
+                      user_key = "user:" + user;
     // Asking, checking and counting hold together, or a burst of guesses passes before the first
     // counts.
     const AttemptLock one_at_a_time(ip_key);

@@ -1,8 +1,10 @@
 #include "core/db.h"
 
 #include <gtest/gtest.h>
+#include <sys/mount.h>
 
 #include <filesystem>
+#include <fstream>
 #include <thread>
 
 #include "platform/clock.h"
@@ -130,6 +132,28 @@ TEST_F(Database, WritersWaitForEachOther) {
     for (auto& writer : writers) writer.join();
     auto highest = db([](Db& d) { return d.one("SELECT max(ts) FROM login_log"); });
     EXPECT_EQ(highest->values[0].real(), 200);
+}
+
+// Not even for the file in which connections meet.
+TEST_F(Database, CanBeReadWhenTheDiskHasNoRoom) {
+    ASSERT_EQ(::mount("none", DATA_DIR.c_str(), "tmpfs", 0, "size=2m"), 0);
+    init_db();
+    db([](Db& d) { d.run("INSERT INTO login_log(user) VALUES('alice')"); });
+    std::ofstream(DATA_DIR + "/backup") << std::ifstream("/dev/zero").rdbuf();
+
+    init_db();
+    std::vector<std::thread> readers;
+    for (int i = 0; i < 8; i++)
+        readers.emplace_back([] {
+            for (int n = 0; n < 25; n++) EXPECT_EQ(count("login_log"), 1);
+        });
+    for (auto& reader : readers) reader.join();
+    EXPECT_THROW(db([](Db& d) { d.run("DELETE FROM login_log"); }), DbError);
+
+    fs::remove(DATA_DIR + "/backup");
+    db([](Db& d) { d.run("DELETE FROM login_log"); });
+    EXPECT_EQ(count("login_log"), 0);
+    EXPECT_EQ(::umount(DATA_DIR.c_str()), 0);
 }
 
 TEST_F(Database, ValuesComeBackAsTheyWere) {

@@ -8,6 +8,7 @@
 #include "platform/clock.h"
 #include "platform/errors.h"
 #include "platform/text.h"
+#include "support/panel.h"
 
 namespace zarn {
 namespace {
@@ -151,6 +152,16 @@ TEST(Multipart, ComesOutTheSameHoweverItArrives) {
         EXPECT_EQ(request.file("g")->filename, "ș.txt");
         EXPECT_EQ(request.file("h"), nullptr);
     }
+}
+
+// Somebody may empty the storage, or mount another disk in its place, while the panel runs.
+TEST(Multipart, MakesItsFolderAgain) {
+    const std::string before = spool_folder();
+    testing::TempFolder storage;
+    set_spool_folder(storage / "uploads");
+    EXPECT_EQ(with_body(MULTIPART, multipart_body()).files().size(), 3u);
+    EXPECT_EQ(stat_of(storage / "uploads").value().st_mode & 07777, 0700u);
+    set_spool_folder(before);
 }
 
 TEST(Multipart, NeverPassesOffHalfAFileAsAWholeOne) {

@@ -335,6 +335,7 @@ TEST_F(Pipeline, StaticFilesStayInTheirFolder) {
          {"/static/../secret", "/static/%2e%2e/secret", "/static/%2e%2e%2fsecret", "/static/fonts",
           "/static/fonts/a.ttf%00", "/static//etc/passwd", "/static/none"})
         EXPECT_EQ(send("GET", outside).status, 404) << outside;
+    EXPECT_EQ(send("GET", "/static/" + std::string(20000, 'a')).status, 404);
     const Response font = send("GET", "/static/fonts/a.ttf");
     EXPECT_EQ(font.status, 200);
     EXPECT_EQ(

@@ -78,6 +78,20 @@ TEST(SignIn, RefusesInOneWordingAndLocksTheAddressNotTheName) {
     EXPECT_EQ(sign_in(other, "admin", Panel::password_of("admin")).status, 302);
 }
 
+// Whoever has IPv6 at home has more addresses than anybody could lock.
+TEST(SignIn, LocksAWholeIpv6Network) {
+    const Panel panel;
+    Client client = panel.client();
+    for (int i = 0; i < 8; i++) {
+        client.address = format("2001:db8:1:2:%x::%d", i, i);
+        EXPECT_TRUE(sign_in(client, format("nobody%d", i), "wrong").has("Invalid username")) << i;
+    }
+    client.address = "2001:db8:1:2::99";
+    EXPECT_TRUE(sign_in(client, "admin", Panel::password_of("admin")).has("Too many attempts."));
+    client.address = "2001:db8:1:3::99";
+    EXPECT_EQ(sign_in(client, "admin", Panel::password_of("admin")).status, 302);
+}
+
 // A burst of guesses used to pass before the first failure was counted.
 TEST(SignIn, CountsAttemptsThatArriveTogether) {
     const Panel panel;
@@ -235,6 +249,19 @@ TEST(SignIn, WorksOnAFullDisk) {
     EXPECT_EQ(sign_in(client, "admin", Panel::password_of("admin")).status, 302);
     client.address = "10.0.0.6";
     EXPECT_EQ(client.get("/terms").status, 200);
+    panel.kill();
+    panel.start();
+    client = panel.signed_in("admin");
+    EXPECT_EQ(client.get("/").status, 200);
+    // A password that can't be saved counts until the next start. Nobody is put out over it.
+    EXPECT_EQ(client
+                  .post("/settings", {{"form", "password"},
+                                      {"current", Panel::password_of("admin")},
+                                      {"new1", "another password"},
+                                      {"new2", "another password"}})
+                  .status,
+              500);
+    EXPECT_EQ(client.get("/").status, 200);
 
     EXPECT_TRUE(shell(R"(rm "$0/backup")").ok());
     client.address = "10.0.0.7";
