@@ -262,13 +262,15 @@ std::optional<QuotaStatus> apply_quota_enforcement(const std::string& tenant) {
     QuotaStatus status = tenant_quota_status(tenant);
     const bool in_grace = now() < number_in(user_value(tenant, "quota_grace_until"));
     with_quota_lock([&] {
+        if (!is_tenant(tenant)) return;  // deleted during the measurement
         const bool suspended = truthy(user_value(tenant, "ftp_suspended"));
         if (status.over && in_grace) {
             if (suspended) restore_within_grace(tenant);
             log_info("quota: tenant %s is over cap but within the migration grace period", tenant);
         } else if (status.over) {
             suspend(tenant, status);
-        } else if (suspended) {
+        } else if (suspended && is_folder(join_path(STORAGE_ROOT, tenant))) {
+            // Without the home its disk is away, and nobody knows what is on it.
             restore(tenant, status);
         }
     });

@@ -301,6 +301,21 @@ TEST_F(Accounts, AnAccountThatStaysLockedKeepsItsTenantSuspended) {
     EXPECT_FALSE(apply_quota_enforcement("alice")->suspended);
 }
 
+TEST_F(Accounts, ADiskThatIsAwayEndsNoSuspension) {
+    account("b1", "alice/b1");
+    run({"chpasswd"}, {.input = "b1:secret123\n"});
+    alice_has("quota_gb", 1000.0 / double(GB));
+    file("alice/b1/big", 1001);
+    sweep_quotas();
+    const std::string away = STORAGE_ROOT + ".away";
+    ASSERT_EQ(rename(STORAGE_ROOT.c_str(), away.c_str()), 0);
+    make_folders(STORAGE_ROOT);
+    sweep_quotas();
+    EXPECT_TRUE(tenant_quota_status("alice").suspended && is_locked("b1"));
+    remove_tree(STORAGE_ROOT);
+    ASSERT_EQ(rename(away.c_str(), STORAGE_ROOT.c_str()), 0);
+}
+
 TEST_F(Accounts, AGracePeriodOpensFtpAndTheNoticeListsWhoIsStillOver) {
     alice_has("quota_gb", 1000.0 / double(GB));
     file("alice.vault/big", 1001);
