@@ -20,6 +20,7 @@
 #include "platform/process.h"
 #include "platform/router.h"
 #include "web/guards.h"
+#include "web/hooks.h"
 #include "web/language.h"
 #include "web/pages.h"
 #include "web/paths.h"
@@ -151,11 +152,26 @@ RunResult set_password(const std::string& account, const std::string& password,
 
 // --- Creating ---
 
+// The list comes first: only from there can people delete what a power cut leaves half made.
+void make_user(const std::string& name, const Home& home) {
+    try {
+        accounts::userlist_add(name);
+    } catch (const OsError& error) {
+        leave(home);
+        throw ValueError("Could not finish creating the account: " + error.reason());
+    }
+    const RunResult result =
+        run({"useradd", "-M", "-d", home.path, "-s", NOLOGIN, "-g", home.group, name});
+    if (result.ok()) return;
+    accounts::userlist_remove(name);
+    leave(home);
+    throw ValueError("useradd failed: " + complaint(result));
+}
+
 // Everything after the Unix user itself. Throws with a text for the user. The folder comes last:
 // one that was there before must not end up with an owner who is taken back.
 void finish_account(const std::string& name, const std::string& password, const Home& home) {
     try {
-        accounts::userlist_add(name);  // first: only who is listed is unlocked with his tenant
         const RunResult result = set_password(name, password, home.path);
         if (!result.ok()) throw ValueError("Failed to set password: " + complaint(result));
         move_in(home, name);
@@ -191,17 +207,11 @@ void check_new_account(const std::string& name, const std::string& password) {
 std::string create_account(const std::string& name, const std::string& password) {
     check_new_account(name, password);
     const std::string folder = chosen_folder("__new__", name), path = checked_home(folder);
-    const std::lock_guard lock(accounts_lock());
     if (system_user_exists(name)) throw ValueError("System user '" + name + "' already exists.");
 
     const Home home = prepare_home(path, name);
     accounts::ensure_nologin_shell();
-    const RunResult result =
-        run({"useradd", "-M", "-d", path, "-s", NOLOGIN, "-g", home.group, name});
-    if (!result.ok()) {
-        leave(home);
-        throw ValueError("useradd failed: " + complaint(result));
-    }
+    make_user(name, home);
     try {
         finish_account(name, password, home);
     } catch (const ValueError& error) {
@@ -278,6 +288,15 @@ Response edit_page(const accounts::FtpAccount& account) {
 
 // --- Deleting ---
 
+// Deletes the Unix user and takes it off the FTP service's list. Returns why it couldn't; nothing
+// has changed then.
+std::string delete_account(const std::string& name) {
+    const RunResult result = run({"userdel", name});
+    if (!result.ok() && system_user_exists(name)) return complaint(result);
+    accounts::userlist_remove(name);
+    return "";
+}
+
 std::vector<std::string> living_in(const Owners& owners, const std::string& folder) {
     std::vector<std::string> names;
     for (const auto& account : owners.accounts())
@@ -305,21 +324,26 @@ std::string after_folder(const accounts::FtpAccount& account, bool purge) {
 
 }  // namespace
 
-std::string delete_account(const std::string& name) {
+std::string delete_accounts_of(const std::string& tenant, int& deleted) {
     const std::lock_guard lock(accounts_lock());
-    const RunResult result = run({"userdel", name});
-    if (!result.ok() && system_user_exists(name)) return complaint(result);
-    accounts::userlist_remove(name);
+    for (const std::string& name : Owners().tenant_ftp_accounts(tenant)) {
+        if (const std::string problem = delete_account(name); !problem.empty()) return problem;
+        deleted++;
+    }
     return "";
 }
 
 Response add_user() {
+    // Read before the lock: a slow sender must not keep the others from their accounts.
+    const std::string name = field("username"), password = request().form().get("password");
+    const std::lock_guard lock(accounts_lock());
+    if (auto ended = web::enforce_session_epoch()) return *ended;  // while this one waited
     if (!web::is_admin() && Owners().tenant_ftp_accounts(session().text("user")).size() >=
                                 size_t(FTP_ACCOUNTS_PER_TENANT))
         return back_home(
             fill(web::t("ftp_limit_reached"), {{"n", std::to_string(FTP_ACCOUNTS_PER_TENANT)}}));
     try {
-        return back_home(create_account(field("username"), request().form().get("password")), "ok");
+        return back_home(create_account(name, password), "ok");
     } catch (const ValueError& error) {
         return back_home(error.what());
     }
@@ -360,7 +384,11 @@ Response del_user() {
     // A name that is only left in the list belongs to nobody's area.
     if (!account || !(account->has_unix_user ? owners.account_in_jail(name) : web::is_admin()))
         fail(403);
-    if (const std::string problem = delete_account(name); !problem.empty())
+    const std::string problem = [&] {
+        const std::lock_guard lock(accounts_lock());
+        return delete_account(name);
+    }();
+    if (!problem.empty())
         return back_home("Account '" + name + "' could not be deleted: " + problem);
     const bool purge = request().form().get("purge") == "1";
     return back_home("Account '" + name + "' deleted." + after_folder(*account, purge), "ok");

@@ -19,15 +19,6 @@
 namespace zarn::admin {
 namespace {
 
-// Ends at the first account that is in use: its backup must not lose the folder it writes to.
-void delete_accounts(const std::string& name, TenantDeletion& result) {
-    for (const std::string& account : accounts::Owners().tenant_ftp_accounts(name)) {
-        result.in_use = delete_account(account);
-        if (!result.in_use.empty()) return;
-        result.accounts++;
-    }
-}
-
 // Deleting much data takes a while, in which nothing new may come.
 void end_sign_in(const std::string& name) {
     accounts::change_user(name, [](json_object& record) {
@@ -67,9 +58,12 @@ void retire_vault(json_object& settings, const std::string& name) {
 
 TenantDeletion delete_tenant(const std::string& name, bool purge) {
     TenantDeletion result;
-    if (purge) delete_accounts(name, result);
+    // A backup that is running must not lose the folder it writes to.
+    if (purge) result.in_use = delete_accounts_of(name, result.accounts);
     if (!result.in_use.empty()) return result;
     end_sign_in(name);
+    if (purge) result.in_use = delete_accounts_of(name, result.accounts);  // made meanwhile
+    if (!result.in_use.empty()) return result;
     files::delete_all_upload_links(name);
     result.jobs = scheduler::delete_jobs_of(name);
     if (result.jobs) log_info("tenant %r deleted: removed %d scheduler job(s)", name, result.jobs);

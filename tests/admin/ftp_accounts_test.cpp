@@ -67,6 +67,40 @@ TEST_F(Admin, AFormSentTwiceMakesOneAccount) {
     EXPECT_EQ(accounts::read_userlist().size(), 5u);
 }
 
+TEST_F(Admin, APowerCutLeavesNoAccountThatNobodyCanDelete) {
+    const std::string tool = "/usr/local/sbin/useradd";
+    replace_file(tool, "#!/bin/sh\n/usr/sbin/useradd \"$@\"\nkill -9 $PPID\n", 0755);
+    EXPECT_THROW(add(alice, "laptop"), std::runtime_error);
+    remove_file(tool);
+    EXPECT_NE(entry("laptop"), "");
+    panel.kill();
+    panel.start();
+    EXPECT_EQ(alice.said(alice.post("/users/delete", {{"username", "laptop"}})),
+              "Account 'laptop' deleted. Its folder and data were kept.");
+    EXPECT_EQ(add(alice, "laptop"), "FTP account 'laptop' created in folder 'laptop'.");
+    EXPECT_EQ(owner(at("alice/laptop")), "laptop:tg-alice 750");
+}
+
+TEST_F(Admin, ManyFormsAtOnceDontPassTheLimit) {
+    const std::string before = read_file("/etc/passwd");
+    std::string users = before, list;
+    for (int i = 1; i < FTP_ACCOUNTS_PER_TENANT; i++) {
+        const std::string name = format("old%d", i);
+        users += format("%s:x:%d:100::%s:/usr/sbin/nologin\n", name, 20000 + i, at("alice/old"));
+        list += name + "\n";
+    }
+    replace_file("/etc/passwd", users);
+    replace_file(USERLIST_FILE, list);
+    std::vector<std::thread> forms;
+    for (int i = 0; i < 4; i++)
+        forms.emplace_back([&, i, client = alice]() mutable { add(client, format("new%d", i)); });
+    for (auto& form : forms) form.join();
+    EXPECT_EQ(accounts::read_userlist().size(), size_t(FTP_ACCOUNTS_PER_TENANT));
+    for (int i = 0; i < 4; i++) run({"userdel", format("new%d", i)});
+    replace_file("/etc/passwd", before);
+    replace_file(USERLIST_FILE, "");
+}
+
 TEST_F(Admin, AccountsOfASuspendedTenantStayLocked) {
     add(alice, "laptop");
     admin.post("/tenants/edit/alice", {{"email", "alice@example.com"}, {"quota_gb", "10"}});
