@@ -116,6 +116,9 @@ TEST_F(Admin, AccountsOfASuspendedTenantStayLocked) {
     admin.post("/users/edit?username=laptop",
                {{"folder_select", "__new__"}, {"new_folder", "elsewhere"}});
     EXPECT_EQ(state("laptop"), "P");
+    // Without its tenant nobody would ever unlock what is kept.
+    admin.post("/tenants/delete", {{"username", "alice"}, {"purge", "0"}});
+    EXPECT_EQ(state("phone"), "P");
 }
 
 TEST_F(Admin, ANewFolderInAnothersHomeGoesToTheNewAccount) {
