@@ -85,7 +85,15 @@ uint64_t shown_storage_bytes(const std::string& user) {
 }
 
 void set_suspended(const std::string& tenant, bool suspended) {
-    change_user(tenant, [&](json_object& record) { record["ftp_suspended"] = suspended; });
+    const auto store = [&](bool flag) {
+        change_user(tenant, [&](json_object& record) { record["ftp_suspended"] = flag; });
+    };
+    try {
+        store(suspended);
+    } catch (...) {
+        store(!suspended);  // so that the next evaluation does it all again, with the mail
+        throw;
+    }
 }
 
 std::string quoted_names(const std::vector<std::string>& names) {
@@ -261,7 +269,7 @@ std::optional<QuotaStatus> apply_quota_enforcement(const std::string& tenant) {
     if (!is_tenant(tenant)) return {};
     QuotaStatus status = tenant_quota_status(tenant);
     const bool in_grace = now() < number_in(user_value(tenant, "quota_grace_until"));
-    with_quota_lock([&] {
+    const auto enforce = [&] {
         if (!is_tenant(tenant)) return;  // deleted during the measurement
         const bool suspended = truthy(user_value(tenant, "ftp_suspended"));
         if (status.over && in_grace) {
@@ -273,7 +281,13 @@ std::optional<QuotaStatus> apply_quota_enforcement(const std::string& tenant) {
             // Without the home its disk is away, and nobody knows what is on it.
             restore(tenant, status);
         }
-    });
+    };
+    try {
+        with_quota_lock(enforce);
+    } catch (...) {
+        // With a full disk people must still get to their pages, to make room.
+        log_exception("quota enforcement failed for tenant=%s", tenant);
+    }
     status.suspended = truthy(user_value(tenant, "ftp_suspended"));
     return status;
 }

@@ -328,6 +328,19 @@ TEST_F(Accounts, AGracePeriodOpensFtpAndTheNoticeListsWhoIsStillOver) {
     EXPECT_EQ(CONFIG.get("quota_vault_notice"), json_array{"alice"});
 }
 
+TEST_F(Accounts, ASuspensionThatAFullDiskStopsBeginsAgainWithItsMail) {
+    const zarn::testing::MailServer server;
+    CONFIG.set("smtp", server.settings());
+    alice_has("email", "alice@example.org");
+    alice_has("quota_gb", 1000.0 / double(GB));
+    file("alice/big", 2048);
+    db([](Db& d) { d.run("ALTER TABLE users RENAME TO full"); });
+    EXPECT_FALSE(apply_quota_enforcement("alice")->suspended);  // her pages still open
+    db([](Db& d) { d.run("ALTER TABLE full RENAME TO users"); });
+    EXPECT_TRUE(apply_quota_enforcement("alice")->suspended);
+    EXPECT_EQ(server.wait_for(1).size(), 1u);
+}
+
 TEST_F(Accounts, TenantsAreToldOnceAnHourInTheirLanguage) {
     const zarn::testing::MailServer server;
     CONFIG.set("smtp", server.settings());
