@@ -152,6 +152,27 @@ RunResult set_password(const std::string& account, const std::string& password,
 
 // --- Creating ---
 
+// Deletes the Unix user and takes it off the FTP service's list. Returns why it couldn't; nothing
+// has changed then.
+std::string delete_account(const std::string& name) {
+    const RunResult result = run({"userdel", name});
+    if (!result.ok() && system_user_exists(name)) return complaint(result);
+    accounts::userlist_remove(name);
+    return "";
+}
+
+// Takes a half-made account back; returns what the user must hear. What can't be deleted now stays
+// listed, so that it can be later.
+std::string roll_back(const std::string& name, const Home& home, const std::string& problem) {
+    const std::string left = delete_account(name);
+    leave(home);
+    if (left.empty()) return problem;
+    return format(
+        "Account creation failed and the automatic rollback could not remove system user '%s' — "
+        "delete it manually. %s",
+        name, cut(left, 100));
+}
+
 // The list comes first: only from there can people delete what a power cut leaves half made.
 void make_user(const std::string& name, const Home& home) {
     try {
@@ -163,9 +184,13 @@ void make_user(const std::string& name, const Home& home) {
     const RunResult result =
         run({"useradd", "-M", "-d", home.path, "-s", NOLOGIN, "-g", home.group, name});
     if (result.ok()) return;
+    const std::string problem = "useradd failed: " + complaint(result);
+    constexpr int NAME_IN_USE = 9;
+    // With any other status it may have made the user all the same.
+    if (result.status != NAME_IN_USE) throw ValueError(roll_back(name, home, problem));
     accounts::userlist_remove(name);
     leave(home);
-    throw ValueError("useradd failed: " + complaint(result));
+    throw ValueError(problem);
 }
 
 // Everything after the Unix user itself. Throws with a text for the user. The folder comes last:
@@ -180,18 +205,6 @@ void finish_account(const std::string& name, const std::string& password, const 
     } catch (const std::exception& error) {
         throw ValueError("Could not finish creating the account: " + std::string(error.what()));
     }
-}
-
-// Takes a half-made account back; returns what the user must hear.
-std::string roll_back(const std::string& name, const Home& home, const std::string& problem) {
-    const RunResult result = run({"userdel", name});
-    accounts::userlist_remove(name);
-    leave(home);
-    if (result.ok()) return problem;
-    return format(
-        "Account creation failed and the automatic rollback could not remove system user '%s' — "
-        "delete it manually. %s",
-        name, cut(trim(result.err), 100));
 }
 
 // Checks a form for a new account; the text of the ValueError is for the user.
@@ -287,15 +300,6 @@ Response edit_page(const accounts::FtpAccount& account) {
 }
 
 // --- Deleting ---
-
-// Deletes the Unix user and takes it off the FTP service's list. Returns why it couldn't; nothing
-// has changed then.
-std::string delete_account(const std::string& name) {
-    const RunResult result = run({"userdel", name});
-    if (!result.ok() && system_user_exists(name)) return complaint(result);
-    accounts::userlist_remove(name);
-    return "";
-}
 
 std::vector<std::string> living_in(const Owners& owners, const std::string& folder) {
     std::vector<std::string> names;

@@ -55,6 +55,24 @@ TEST_F(Admin, AnAccountWhosePasswordIsRefusedIsTakenBack) {
     EXPECT_FALSE(exists(at("alice/new")));
 }
 
+TEST_F(Admin, AnAccountThatAFullDiskLeavesHalfMadeCanBeDeleted) {
+    // useradd writes its files one by one, and fails at the first that has no room.
+    const std::string add_tool = "/usr/local/sbin/useradd", delete_tool = "/usr/local/sbin/userdel";
+    replace_file(add_tool, "#!/bin/sh\n/usr/sbin/useradd \"$@\"\necho full >&2; exit 16\n", 0755);
+    EXPECT_EQ(add(alice, "laptop"), "useradd failed: full");
+    EXPECT_EQ(entry("laptop"), "");
+    EXPECT_EQ(accounts::read_userlist().size(), 0u);
+
+    replace_file(delete_tool, "#!/bin/sh\necho full >&2; exit 1\n", 0755);
+    EXPECT_EQ(add(alice, "laptop"),
+              "Account creation failed and the automatic rollback could not remove system user "
+              "'laptop' — delete it manually. full");
+    for (const std::string& tool : {add_tool, delete_tool}) remove_file(tool);
+    EXPECT_TRUE(alice.said(alice.post("/users/delete", {{"username", "laptop"}}))
+                    .starts_with("Account 'laptop' deleted."));
+    EXPECT_EQ(entry("laptop"), "");
+}
+
 TEST_F(Admin, AFormSentTwiceMakesOneAccount) {
     for (int i = 0; i < 5; i++) {
         const std::string name = format("laptop%d", i);
