@@ -1,5 +1,6 @@
 #include "accounts/quota.h"
 
+#include <shadow.h>
 #include <sys/statvfs.h>
 
 #include <algorithm>
@@ -76,6 +77,14 @@ QuotaStatus status_at(const std::string& tenant, uint64_t used) {
     status.used_h = human(double(status.used));
     if (status.cap) status.cap_h = human(double(status.cap));
     return status;
+}
+
+// Whether an account is already as it shall be: a tool for each would keep the pages waiting.
+bool is_locked_as(const std::string& account, bool locked) {
+    std::vector<char> buffer(65536);
+    spwd entry{}, *found = nullptr;
+    getspnam_r(account.c_str(), &entry, buffer.data(), buffer.size(), &found);
+    return found && (found->sp_pwdp[0] == '!') == locked;
 }
 
 // For pages, which needn't know it to the second.
@@ -257,6 +266,7 @@ bool set_ftp_locked(const std::vector<std::string>& accounts, bool locked) {
     const std::string option = locked ? "-L" : "-U";
     bool all = true;
     for (const std::string& account : accounts) {
+        if (is_locked_as(account, locked)) continue;
         const RunResult result = run({"usermod", option, account});
         if (result.ok()) continue;
         all = false;
@@ -283,7 +293,7 @@ std::optional<QuotaStatus> apply_quota_enforcement(const std::string& tenant) {
         }
     };
     try {
-        with_quota_lock(enforce);
+        if (status.over || status.suspended) with_quota_lock(enforce);
     } catch (...) {
         // With a full disk people must still get to their pages, to make room.
         log_exception("quota enforcement failed for tenant=%s", tenant);

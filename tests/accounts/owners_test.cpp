@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <future>
 #include <thread>
 
 #include "accounts/ftp_service.h"
@@ -299,6 +300,26 @@ TEST_F(Accounts, AnAccountThatStaysLockedKeepsItsTenantSuspended) {
     EXPECT_TRUE(apply_quota_enforcement("alice")->suspended);
     ::setenv("PATH", path.c_str(), 1);
     EXPECT_FALSE(apply_quota_enforcement("alice")->suspended);
+}
+
+TEST_F(Accounts, WhereNothingChangesNobodyWaitsForTheAccounts) {
+    account("b1", "alice/b1");
+    run({"chpasswd"}, {.input = "b1:secret123\n"});
+    file("alice2/a", 1);
+    std::future<std::optional<QuotaStatus>> other;
+    with_quota_lock([&] {  // as long as somebody else's accounts are locked
+        other = std::async(std::launch::async, apply_quota_enforcement, "alice2");
+        EXPECT_EQ(other.wait_for(std::chrono::seconds(5)), std::future_status::ready);
+    });
+
+    alice_has("quota_gb", 1000.0 / double(GB));
+    file("alice/b1/big", 1001);
+    EXPECT_TRUE(apply_quota_enforcement("alice")->suspended);
+    const std::string tool = "/usr/local/sbin/usermod", mark = at("called");
+    replace_file(tool, "#!/bin/sh\ntouch " + mark + "\n", 0755);
+    EXPECT_TRUE(apply_quota_enforcement("alice")->suspended);
+    remove_file(tool);
+    EXPECT_FALSE(exists(mark));
 }
 
 TEST_F(Accounts, ADiskThatIsAwayEndsNoSuspension) {
