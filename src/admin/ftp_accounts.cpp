@@ -259,13 +259,19 @@ void change_home(const accounts::FtpAccount& account, const std::string& path) {
         leave(home);
         throw ValueError("Failed to change folder: " + complaint(result));
     }
+    try {
+        if (!home.belongs_to_another) move_in(home, account.name);
+    } catch (const std::exception& error) {  // its backups would fail there
+        run({"usermod", "-d", account.home, account.name});
+        leave(home);
+        throw ValueError("Failed to change folder: " + std::string(error.what()));
+    }
     if (accounts::acct_group(account.name) != home.group) {
         const RunResult regrouped = run({"usermod", "-g", home.group, account.name});
         if (!regrouped.ok())
             log_warning("usermod -g %s %s failed: %s", home.group, account.name,
                         trim(regrouped.err));
     }
-    if (!home.belongs_to_another) move_in(home, account.name);
     follow_suspension(account.name, account.real_home, path);
 }
 

@@ -194,6 +194,22 @@ TEST_F(Admin, EditingMovesTheHomeAndNotTheFiles) {
     EXPECT_NE(run({"getent", "shadow", "laptop"}).out, before);
 }
 
+TEST_F(Admin, OnAReadOnlyDiskEverythingStaysAndSaysWhy) {
+    add(alice, "laptop");
+    make_folders(at("alice/desk"));
+    run({"mount", "--bind", panel.storage, panel.storage});
+    run({"mount", "-o", "remount,ro,bind", panel.storage});
+    const std::string moved = alice.said(
+        alice.post("/users/edit?username=laptop", {{"folder_select", "desk"}}));
+    EXPECT_TRUE(moved.starts_with("Failed to change folder: ")) << moved;
+    EXPECT_EQ(split(entry("laptop"), ":").at(5), at("alice/laptop"));
+    EXPECT_EQ(admin.said(admin.post(
+                  "/tenants/add",
+                  {{"username", "carl"}, {"password", PASSWORD}, {"email", "carl@example.com"}})),
+              "Could not create folder: Read-only file system");
+    run({"umount", panel.storage});
+}
+
 TEST_F(Admin, OnlyFoldersThatAnAccountCanHaveAreOffered) {
     for (const char* name : {"work (old)", ".cache", "work 2"})
         make_folders(at("alice/" + std::string(name)));
