@@ -199,8 +199,8 @@ TEST_F(Admin, OnAReadOnlyDiskEverythingStaysAndSaysWhy) {
     make_folders(at("alice/desk"));
     run({"mount", "--bind", panel.storage, panel.storage});
     run({"mount", "-o", "remount,ro,bind", panel.storage});
-    const std::string moved = alice.said(
-        alice.post("/users/edit?username=laptop", {{"folder_select", "desk"}}));
+    const std::string moved =
+        alice.said(alice.post("/users/edit?username=laptop", {{"folder_select", "desk"}}));
     EXPECT_TRUE(moved.starts_with("Failed to change folder: ")) << moved;
     EXPECT_EQ(split(entry("laptop"), ":").at(5), at("alice/laptop"));
     EXPECT_EQ(admin.said(admin.post(

@@ -136,7 +136,8 @@ TEST_F(Tenants, TakeAlongWhatTheyMakeDuringTheirDeletion) {
     const std::string tool = "/usr/local/sbin/userdel";
     replace_file(tool,
                  "#!/bin/sh\n/usr/sbin/userdel \"$@\" && [ $1 = laptop ] || exit\n"
-                 "useradd -M -d " + at("acme/late") + " late && echo late >>/etc/vsftpd.userlist\n",
+                 "useradd -M -d " +
+                     at("acme/late") + " late && echo late >>/etc/vsftpd.userlist\n",
                  0755);
     EXPECT_EQ(erase("acme", "1"),
               "Tenant 'acme' deleted with all data (2 FTP account(s) and its folder removed).");
