@@ -1,5 +1,6 @@
 #include "accounts/quota.h"
 
+#include <shadow.h>
 #include <sys/statvfs.h>
 
 #include <algorithm>
@@ -78,6 +79,14 @@ QuotaStatus status_at(const std::string& tenant, uint64_t used) {
     return status;
 }
 
+// Whether an account is already as it shall be: a tool for each would keep the pages waiting.
+bool is_locked_as(const std::string& account, bool locked) {
+    std::vector<char> buffer(65536);
+    spwd entry{}, *found = nullptr;
+    getspnam_r(account.c_str(), &entry, buffer.data(), buffer.size(), &found);
+    return found && (found->sp_pwdp[0] == '!') == locked;
+}
+
 // For pages, which needn't know it to the second.
 uint64_t shown_storage_bytes(const std::string& user) {
     const auto sizes = shown_sizes({join_path(STORAGE_ROOT, user), vault::vault_dir_for(user)});
@@ -85,7 +94,15 @@ uint64_t shown_storage_bytes(const std::string& user) {
 }
 
 void set_suspended(const std::string& tenant, bool suspended) {
-    change_user(tenant, [&](json_object& record) { record["ftp_suspended"] = suspended; });
+    const auto store = [&](bool flag) {
+        change_user(tenant, [&](json_object& record) { record["ftp_suspended"] = flag; });
+    };
+    try {
+        store(suspended);
+    } catch (...) {
+        store(!suspended);  // so that the next evaluation does it all again, with the mail
+        throw;
+    }
 }
 
 std::string quoted_names(const std::vector<std::string>& names) {
@@ -249,6 +266,7 @@ bool set_ftp_locked(const std::vector<std::string>& accounts, bool locked) {
     const std::string option = locked ? "-L" : "-U";
     bool all = true;
     for (const std::string& account : accounts) {
+        if (is_locked_as(account, locked)) continue;
         const RunResult result = run({"usermod", option, account});
         if (result.ok()) continue;
         all = false;
@@ -261,17 +279,25 @@ std::optional<QuotaStatus> apply_quota_enforcement(const std::string& tenant) {
     if (!is_tenant(tenant)) return {};
     QuotaStatus status = tenant_quota_status(tenant);
     const bool in_grace = now() < number_in(user_value(tenant, "quota_grace_until"));
-    with_quota_lock([&] {
+    const auto enforce = [&] {
+        if (!is_tenant(tenant)) return;  // deleted during the measurement
         const bool suspended = truthy(user_value(tenant, "ftp_suspended"));
         if (status.over && in_grace) {
             if (suspended) restore_within_grace(tenant);
             log_info("quota: tenant %s is over cap but within the migration grace period", tenant);
         } else if (status.over) {
             suspend(tenant, status);
-        } else if (suspended) {
+        } else if (suspended && is_folder(join_path(STORAGE_ROOT, tenant))) {
+            // Without the home its disk is away, and nobody knows what is on it.
             restore(tenant, status);
         }
-    });
+    };
+    try {
+        if (status.over || status.suspended) with_quota_lock(enforce);
+    } catch (...) {
+        // With a full disk people must still get to their pages, to make room.
+        log_exception("quota enforcement failed for tenant=%s", tenant);
+    }
     status.suspended = truthy(user_value(tenant, "ftp_suspended"));
     return status;
 }

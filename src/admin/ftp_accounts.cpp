@@ -20,6 +20,7 @@
 #include "platform/process.h"
 #include "platform/router.h"
 #include "web/guards.h"
+#include "web/hooks.h"
 #include "web/language.h"
 #include "web/pages.h"
 #include "web/paths.h"
@@ -151,11 +152,51 @@ RunResult set_password(const std::string& account, const std::string& password,
 
 // --- Creating ---
 
+// Deletes the Unix user and takes it off the FTP service's list. Returns why it couldn't; nothing
+// has changed then.
+std::string delete_account(const std::string& name) {
+    const RunResult result = run({"userdel", name});
+    if (!result.ok() && system_user_exists(name)) return complaint(result);
+    accounts::userlist_remove(name);
+    return "";
+}
+
+// Takes a half-made account back; returns what the user must hear. What can't be deleted now stays
+// listed, so that it can be later.
+std::string roll_back(const std::string& name, const Home& home, const std::string& problem) {
+    const std::string left = delete_account(name);
+    leave(home);
+    if (left.empty()) return problem;
+    return format(
+        "Account creation failed and the automatic rollback could not remove system user '%s' — "
+        "delete it manually. %s",
+        name, cut(left, 100));
+}
+
+// The list comes first: only from there can people delete what a power cut leaves half made.
+void make_user(const std::string& name, const Home& home) {
+    try {
+        accounts::userlist_add(name);
+    } catch (const OsError& error) {
+        leave(home);
+        throw ValueError("Could not finish creating the account: " + error.reason());
+    }
+    const RunResult result =
+        run({"useradd", "-M", "-d", home.path, "-s", NOLOGIN, "-g", home.group, name});
+    if (result.ok()) return;
+    const std::string problem = "useradd failed: " + complaint(result);
+    constexpr int NAME_IN_USE = 9;
+    // With any other status it may have made the user all the same.
+    if (result.status != NAME_IN_USE) throw ValueError(roll_back(name, home, problem));
+    accounts::userlist_remove(name);
+    leave(home);
+    throw ValueError(problem);
+}
+
 // Everything after the Unix user itself. Throws with a text for the user. The folder comes last:
 // one that was there before must not end up with an owner who is taken back.
 void finish_account(const std::string& name, const std::string& password, const Home& home) {
     try {
-        accounts::userlist_add(name);  // first: only who is listed is unlocked with his tenant
         const RunResult result = set_password(name, password, home.path);
         if (!result.ok()) throw ValueError("Failed to set password: " + complaint(result));
         move_in(home, name);
@@ -164,18 +205,6 @@ void finish_account(const std::string& name, const std::string& password, const 
     } catch (const std::exception& error) {
         throw ValueError("Could not finish creating the account: " + std::string(error.what()));
     }
-}
-
-// Takes a half-made account back; returns what the user must hear.
-std::string roll_back(const std::string& name, const Home& home, const std::string& problem) {
-    const RunResult result = run({"userdel", name});
-    accounts::userlist_remove(name);
-    leave(home);
-    if (result.ok()) return problem;
-    return format(
-        "Account creation failed and the automatic rollback could not remove system user '%s' — "
-        "delete it manually. %s",
-        name, cut(trim(result.err), 100));
 }
 
 // Checks a form for a new account; the text of the ValueError is for the user.
@@ -191,17 +220,11 @@ void check_new_account(const std::string& name, const std::string& password) {
 std::string create_account(const std::string& name, const std::string& password) {
     check_new_account(name, password);
     const std::string folder = chosen_folder("__new__", name), path = checked_home(folder);
-    const std::lock_guard lock(accounts_lock());
     if (system_user_exists(name)) throw ValueError("System user '" + name + "' already exists.");
 
     const Home home = prepare_home(path, name);
     accounts::ensure_nologin_shell();
-    const RunResult result =
-        run({"useradd", "-M", "-d", path, "-s", NOLOGIN, "-g", home.group, name});
-    if (!result.ok()) {
-        leave(home);
-        throw ValueError("useradd failed: " + complaint(result));
-    }
+    make_user(name, home);
     try {
         finish_account(name, password, home);
     } catch (const ValueError& error) {
@@ -236,13 +259,19 @@ void change_home(const accounts::FtpAccount& account, const std::string& path) {
         leave(home);
         throw ValueError("Failed to change folder: " + complaint(result));
     }
+    try {
+        if (!home.belongs_to_another) move_in(home, account.name);
+    } catch (const std::exception& error) {  // its backups would fail there
+        run({"usermod", "-d", account.home, account.name});
+        leave(home);
+        throw ValueError("Failed to change folder: " + std::string(error.what()));
+    }
     if (accounts::acct_group(account.name) != home.group) {
         const RunResult regrouped = run({"usermod", "-g", home.group, account.name});
         if (!regrouped.ok())
             log_warning("usermod -g %s %s failed: %s", home.group, account.name,
                         trim(regrouped.err));
     }
-    if (!home.belongs_to_another) move_in(home, account.name);
     follow_suspension(account.name, account.real_home, path);
 }
 
@@ -305,21 +334,26 @@ std::string after_folder(const accounts::FtpAccount& account, bool purge) {
 
 }  // namespace
 
-std::string delete_account(const std::string& name) {
+std::string delete_accounts_of(const std::string& tenant, int& deleted) {
     const std::lock_guard lock(accounts_lock());
-    const RunResult result = run({"userdel", name});
-    if (!result.ok() && system_user_exists(name)) return complaint(result);
-    accounts::userlist_remove(name);
+    for (const std::string& name : Owners().tenant_ftp_accounts(tenant)) {
+        if (const std::string problem = delete_account(name); !problem.empty()) return problem;
+        deleted++;
+    }
     return "";
 }
 
 Response add_user() {
+    // Read before the lock: a slow sender must not keep the others from their accounts.
+    const std::string name = field("username"), password = request().form().get("password");
+    const std::lock_guard lock(accounts_lock());
+    if (auto ended = web::enforce_session_epoch()) return *ended;  // while this one waited
     if (!web::is_admin() && Owners().tenant_ftp_accounts(session().text("user")).size() >=
                                 size_t(FTP_ACCOUNTS_PER_TENANT))
         return back_home(
             fill(web::t("ftp_limit_reached"), {{"n", std::to_string(FTP_ACCOUNTS_PER_TENANT)}}));
     try {
-        return back_home(create_account(field("username"), request().form().get("password")), "ok");
+        return back_home(create_account(name, password), "ok");
     } catch (const ValueError& error) {
         return back_home(error.what());
     }
@@ -360,7 +394,11 @@ Response del_user() {
     // A name that is only left in the list belongs to nobody's area.
     if (!account || !(account->has_unix_user ? owners.account_in_jail(name) : web::is_admin()))
         fail(403);
-    if (const std::string problem = delete_account(name); !problem.empty())
+    const std::string problem = [&] {
+        const std::lock_guard lock(accounts_lock());
+        return delete_account(name);
+    }();
+    if (!problem.empty())
         return back_home("Account '" + name + "' could not be deleted: " + problem);
     const bool purge = request().form().get("purge") == "1";
     return back_home("Account '" + name + "' deleted." + after_folder(*account, purge), "ok");

@@ -7,9 +7,9 @@
 
 namespace zarn::admin {
 
-// Deletes the Unix user and takes it off the FTP service's list; its folder stays. Returns why it
-// couldn't: somebody may be logged in, and then nothing has changed.
-std::string delete_account(const std::string& name);
+// Deletes a tenant's accounts and counts them; their folders stay. Ends at the first that can't be
+// deleted and returns why: somebody may be logged in.
+std::string delete_accounts_of(const std::string& tenant, int& deleted);
 
 Response add_user();   // POST /users/add
 Response edit_user();  // GET, POST /users/edit

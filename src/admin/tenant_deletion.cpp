@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "accounts/owners.h"
+#include "accounts/quota.h"
 #include "accounts/users.h"
 #include "admin/ftp_accounts.h"
 #include "core/constants.h"
@@ -18,15 +19,6 @@
 
 namespace zarn::admin {
 namespace {
-
-// Ends at the first account that is in use: its backup must not lose the folder it writes to.
-void delete_accounts(const std::string& name, TenantDeletion& result) {
-    for (const std::string& account : accounts::Owners().tenant_ftp_accounts(name)) {
-        result.in_use = delete_account(account);
-        if (!result.in_use.empty()) return;
-        result.accounts++;
-    }
-}
 
 // Deleting much data takes a while, in which nothing new may come.
 void end_sign_in(const std::string& name) {
@@ -52,6 +44,12 @@ void delete_password_manager(const std::string& owner) {
     });
 }
 
+// Nobody would ever unlock the accounts that stay.
+void end_suspension(const std::string& name) {
+    if (truthy(accounts::user_value(name, "ftp_suspended")))
+        accounts::set_ftp_locked(accounts::Owners().tenant_ftp_accounts(name), false);
+}
+
 // A vault folder that stays is hidden only as long as somebody knows whose it was.
 void retire_vault(json_object& settings, const std::string& name) {
     json_array names;
@@ -67,9 +65,12 @@ void retire_vault(json_object& settings, const std::string& name) {
 
 TenantDeletion delete_tenant(const std::string& name, bool purge) {
     TenantDeletion result;
-    if (purge) delete_accounts(name, result);
+    // A backup that is running must not lose the folder it writes to.
+    if (purge) result.in_use = delete_accounts_of(name, result.accounts);
     if (!result.in_use.empty()) return result;
     end_sign_in(name);
+    if (purge) result.in_use = delete_accounts_of(name, result.accounts);  // made meanwhile
+    if (!result.in_use.empty()) return result;
     files::delete_all_upload_links(name);
     result.jobs = scheduler::delete_jobs_of(name);
     if (result.jobs) log_info("tenant %r deleted: removed %d scheduler job(s)", name, result.jobs);
@@ -79,12 +80,15 @@ TenantDeletion delete_tenant(const std::string& name, bool purge) {
         delete_folder(join_path(STORAGE_ROOT, name), "its folder", result);
         delete_folder(vault, "its vault", result);
     }
-    CONFIG.update([&](json_object& settings) {
-        if (exists(vault)) retire_vault(settings, name);
-        if (auto users = settings.if_contains("web_users"); users && users->is_object())
-            remove_member(users->get_object(), name);
+    accounts::with_quota_lock([&] {  // no enforcement comes between
+        end_suspension(name);
+        CONFIG.update([&](json_object& settings) {
+            if (exists(vault)) retire_vault(settings, name);
+            if (auto users = settings.if_contains("web_users"); users && users->is_object())
+                remove_member(users->get_object(), name);
+        });
+        save_config();
     });
-    save_config();
     accounts::drop_reset_tokens(name);  // last, when nobody can ask for another
     return result;
 }

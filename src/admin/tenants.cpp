@@ -199,8 +199,12 @@ Response tenants() {
 Response tenant_add() {
     const NewTenant tenant;
     if (const auto problem = problem_with(tenant)) return to_list(*problem);
-    make_folders(home_of(tenant.name));
-    if (::chmod(home_of(tenant.name).c_str(), 0755) != 0) throw_errno(home_of(tenant.name));
+    try {
+        make_folders(home_of(tenant.name));
+        if (::chmod(home_of(tenant.name).c_str(), 0755) != 0) throw_errno(home_of(tenant.name));
+    } catch (const OsError& error) {
+        return to_list("Could not create folder: " + error.reason());
+    }
     accounts::ensure_tenant_group(tenant.name);
     if (!store_tenant(tenant))
         return to_list("A web user named '" + tenant.name + "' already exists.");

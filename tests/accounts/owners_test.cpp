@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <future>
 #include <thread>
 
 #include "accounts/ftp_service.h"
@@ -301,6 +302,41 @@ TEST_F(Accounts, AnAccountThatStaysLockedKeepsItsTenantSuspended) {
     EXPECT_FALSE(apply_quota_enforcement("alice")->suspended);
 }
 
+TEST_F(Accounts, WhereNothingChangesNobodyWaitsForTheAccounts) {
+    account("b1", "alice/b1");
+    run({"chpasswd"}, {.input = "b1:secret123\n"});
+    file("alice2/a", 1);
+    std::future<std::optional<QuotaStatus>> other;
+    with_quota_lock([&] {  // as long as somebody else's accounts are locked
+        other = std::async(std::launch::async, apply_quota_enforcement, "alice2");
+        EXPECT_EQ(other.wait_for(std::chrono::seconds(5)), std::future_status::ready);
+    });
+
+    alice_has("quota_gb", 1000.0 / double(GB));
+    file("alice/b1/big", 1001);
+    EXPECT_TRUE(apply_quota_enforcement("alice")->suspended);
+    const std::string tool = "/usr/local/sbin/usermod", mark = at("called");
+    replace_file(tool, "#!/bin/sh\ntouch " + mark + "\n", 0755);
+    EXPECT_TRUE(apply_quota_enforcement("alice")->suspended);
+    remove_file(tool);
+    EXPECT_FALSE(exists(mark));
+}
+
+TEST_F(Accounts, ADiskThatIsAwayEndsNoSuspension) {
+    account("b1", "alice/b1");
+    run({"chpasswd"}, {.input = "b1:secret123\n"});
+    alice_has("quota_gb", 1000.0 / double(GB));
+    file("alice/b1/big", 1001);
+    sweep_quotas();
+    const std::string away = STORAGE_ROOT + ".away";
+    ASSERT_EQ(rename(STORAGE_ROOT.c_str(), away.c_str()), 0);
+    make_folders(STORAGE_ROOT);
+    sweep_quotas();
+    EXPECT_TRUE(tenant_quota_status("alice").suspended && is_locked("b1"));
+    remove_tree(STORAGE_ROOT);
+    ASSERT_EQ(rename(away.c_str(), STORAGE_ROOT.c_str()), 0);
+}
+
 TEST_F(Accounts, AGracePeriodOpensFtpAndTheNoticeListsWhoIsStillOver) {
     alice_has("quota_gb", 1000.0 / double(GB));
     file("alice.vault/big", 1001);
@@ -311,6 +347,19 @@ TEST_F(Accounts, AGracePeriodOpensFtpAndTheNoticeListsWhoIsStillOver) {
     CONFIG.set("quota_vault_notice", json_array{"alice2", "alice", "gone"});
     EXPECT_EQ(quota_vault_alert(), std::vector<std::string>{"alice"});
     EXPECT_EQ(CONFIG.get("quota_vault_notice"), json_array{"alice"});
+}
+
+TEST_F(Accounts, ASuspensionThatAFullDiskStopsBeginsAgainWithItsMail) {
+    const zarn::testing::MailServer server;
+    CONFIG.set("smtp", server.settings());
+    alice_has("email", "alice@example.org");
+    alice_has("quota_gb", 1000.0 / double(GB));
+    file("alice/big", 2048);
+    db([](Db& d) { d.run("ALTER TABLE users RENAME TO full"); });
+    EXPECT_FALSE(apply_quota_enforcement("alice")->suspended);  // her pages still open
+    db([](Db& d) { d.run("ALTER TABLE full RENAME TO users"); });
+    EXPECT_TRUE(apply_quota_enforcement("alice")->suspended);
+    EXPECT_EQ(server.wait_for(1).size(), 1u);
 }
 
 TEST_F(Accounts, TenantsAreToldOnceAnHourInTheirLanguage) {

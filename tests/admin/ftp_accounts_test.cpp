@@ -55,6 +55,24 @@ TEST_F(Admin, AnAccountWhosePasswordIsRefusedIsTakenBack) {
     EXPECT_FALSE(exists(at("alice/new")));
 }
 
+TEST_F(Admin, AnAccountThatAFullDiskLeavesHalfMadeCanBeDeleted) {
+    // useradd writes its files one by one, and fails at the first that has no room.
+    const std::string add_tool = "/usr/local/sbin/useradd", delete_tool = "/usr/local/sbin/userdel";
+    replace_file(add_tool, "#!/bin/sh\n/usr/sbin/useradd \"$@\"\necho full >&2; exit 16\n", 0755);
+    EXPECT_EQ(add(alice, "laptop"), "useradd failed: full");
+    EXPECT_EQ(entry("laptop"), "");
+    EXPECT_EQ(accounts::read_userlist().size(), 0u);
+
+    replace_file(delete_tool, "#!/bin/sh\necho full >&2; exit 1\n", 0755);
+    EXPECT_EQ(add(alice, "laptop"),
+              "Account creation failed and the automatic rollback could not remove system user "
+              "'laptop' — delete it manually. full");
+    for (const std::string& tool : {add_tool, delete_tool}) remove_file(tool);
+    EXPECT_TRUE(alice.said(alice.post("/users/delete", {{"username", "laptop"}}))
+                    .starts_with("Account 'laptop' deleted."));
+    EXPECT_EQ(entry("laptop"), "");
+}
+
 TEST_F(Admin, AFormSentTwiceMakesOneAccount) {
     for (int i = 0; i < 5; i++) {
         const std::string name = format("laptop%d", i);
@@ -65,6 +83,40 @@ TEST_F(Admin, AFormSentTwiceMakesOneAccount) {
         EXPECT_EQ(owner(at("alice/" + name)), name + ":tg-alice 750");
     }
     EXPECT_EQ(accounts::read_userlist().size(), 5u);
+}
+
+TEST_F(Admin, APowerCutLeavesNoAccountThatNobodyCanDelete) {
+    const std::string tool = "/usr/local/sbin/useradd";
+    replace_file(tool, "#!/bin/sh\n/usr/sbin/useradd \"$@\"\nkill -9 $PPID\n", 0755);
+    EXPECT_THROW(add(alice, "laptop"), std::runtime_error);
+    remove_file(tool);
+    EXPECT_NE(entry("laptop"), "");
+    panel.kill();
+    panel.start();
+    EXPECT_EQ(alice.said(alice.post("/users/delete", {{"username", "laptop"}})),
+              "Account 'laptop' deleted. Its folder and data were kept.");
+    EXPECT_EQ(add(alice, "laptop"), "FTP account 'laptop' created in folder 'laptop'.");
+    EXPECT_EQ(owner(at("alice/laptop")), "laptop:tg-alice 750");
+}
+
+TEST_F(Admin, ManyFormsAtOnceDontPassTheLimit) {
+    const std::string before = read_file("/etc/passwd");
+    std::string users = before, list;
+    for (int i = 1; i < FTP_ACCOUNTS_PER_TENANT; i++) {
+        const std::string name = format("old%d", i);
+        users += format("%s:x:%d:100::%s:/usr/sbin/nologin\n", name, 20000 + i, at("alice/old"));
+        list += name + "\n";
+    }
+    replace_file("/etc/passwd", users);
+    replace_file(USERLIST_FILE, list);
+    std::vector<std::thread> forms;
+    for (int i = 0; i < 4; i++)
+        forms.emplace_back([&, i, client = alice]() mutable { add(client, format("new%d", i)); });
+    for (auto& form : forms) form.join();
+    EXPECT_EQ(accounts::read_userlist().size(), size_t(FTP_ACCOUNTS_PER_TENANT));
+    for (int i = 0; i < 4; i++) run({"userdel", format("new%d", i)});
+    replace_file("/etc/passwd", before);
+    replace_file(USERLIST_FILE, "");
 }
 
 TEST_F(Admin, AccountsOfASuspendedTenantStayLocked) {
@@ -82,6 +134,9 @@ TEST_F(Admin, AccountsOfASuspendedTenantStayLocked) {
     admin.post("/users/edit?username=laptop",
                {{"folder_select", "__new__"}, {"new_folder", "elsewhere"}});
     EXPECT_EQ(state("laptop"), "P");
+    // Without its tenant nobody would ever unlock what is kept.
+    admin.post("/tenants/delete", {{"username", "alice"}, {"purge", "0"}});
+    EXPECT_EQ(state("phone"), "P");
 }
 
 TEST_F(Admin, ANewFolderInAnothersHomeGoesToTheNewAccount) {
@@ -137,6 +192,22 @@ TEST_F(Admin, EditingMovesTheHomeAndNotTheFiles) {
     EXPECT_EQ(owner(at("alice/desk")), "laptop:tg-alice 750");
     EXPECT_TRUE(exists(at("alice/laptop/a")));
     EXPECT_NE(run({"getent", "shadow", "laptop"}).out, before);
+}
+
+TEST_F(Admin, OnAReadOnlyDiskEverythingStaysAndSaysWhy) {
+    add(alice, "laptop");
+    make_folders(at("alice/desk"));
+    run({"mount", "--bind", panel.storage, panel.storage});
+    run({"mount", "-o", "remount,ro,bind", panel.storage});
+    const std::string moved =
+        alice.said(alice.post("/users/edit?username=laptop", {{"folder_select", "desk"}}));
+    EXPECT_TRUE(moved.starts_with("Failed to change folder: ")) << moved;
+    EXPECT_EQ(split(entry("laptop"), ":").at(5), at("alice/laptop"));
+    EXPECT_EQ(admin.said(admin.post(
+                  "/tenants/add",
+                  {{"username", "carl"}, {"password", PASSWORD}, {"email", "carl@example.com"}})),
+              "Could not create folder: Read-only file system");
+    run({"umount", panel.storage});
 }
 
 TEST_F(Admin, OnlyFoldersThatAnAccountCanHaveAreOffered) {

@@ -128,6 +128,23 @@ TEST_F(Tenants, StayWhileABackupIsRunning) {
               "Tenant 'acme' deleted with all data (1 FTP account(s) and its folder removed).");
 }
 
+TEST_F(Tenants, TakeAlongWhatTheyMakeDuringTheirDeletion) {
+    add("acme");
+    panel.signed_in("acme").post(
+        "/users/add",
+        {{"username", "laptop"}, {"password", "a good password"}, {"folder_select", "__new__"}});
+    const std::string tool = "/usr/local/sbin/userdel";
+    replace_file(tool,
+                 "#!/bin/sh\n/usr/sbin/userdel \"$@\" && [ $1 = laptop ] || exit\n"
+                 "useradd -M -d " +
+                     at("acme/late") + " late && echo late >>/etc/vsftpd.userlist\n",
+                 0755);
+    EXPECT_EQ(erase("acme", "1"),
+              "Tenant 'acme' deleted with all data (2 FTP account(s) and its folder removed).");
+    remove_file(tool);
+    EXPECT_FALSE(run({"getent", "passwd", "late"}).ok());
+}
+
 TEST_F(Tenants, GetANewPasswordOnlyWhenItReachesThem) {
     add("acme");
     const json before = record("acme").at("hash");

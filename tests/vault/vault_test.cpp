@@ -185,6 +185,14 @@ TEST_F(Vaults, TakeFilesUnderTheNamesPeopleGave) {
     EXPECT_EQ(on_disk(".tv").size(), 8u);
 }
 
+TEST_F(Vaults, TakeNothingWhileTheirFolderIsAway) {
+    create(FIRST, FIRST);
+    EXPECT_EQ(store("a", "x").status, 200);
+    run({"mv", folder, folder + ".away"});  // with its disk, or deleted with its tenant
+    EXPECT_TRUE(store("b", "x").has("write failed"));
+    EXPECT_FALSE(exists(folder));
+}
+
 TEST_F(Vaults, KeepToTheQuota) {
     create(FIRST, FIRST);
     const std::string ballast = panel.storage + "/alice/ballast";
