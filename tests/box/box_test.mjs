@@ -37,7 +37,15 @@ const ftp = (account, commands, tls = true) =>
 
 test("the appliance, from its package to a restored backup", async (t) => {
   inside("ln", "-sf", "/usr/share/zoneinfo/Europe/Bucharest", "/etc/localtime");
-  const said = install();
+  // The disk is full at first. There is room when the host has started anew.
+  inside("mkdir", "/etc/quenlo");
+  inside("mount", "-t", "tmpfs", "-o", "size=4k,mode=700", "settings", "/etc/quenlo");
+  inside("sh", "-c", "echo >/etc/quenlo/full");
+  assert.throws(install);
+  inside("mount", "-o", "remount,size=1g", "/etc/quenlo");
+  inside("systemctl", "daemon-reload");
+  inside("systemctl", "start", "multi-user.target");
+  const said = inside("dpkg", "--configure", "zarnstorage");
   const password = said.match(/password +(\S+)/)[1];
   assert.match(said, /https:\/\/10\.77\.0\.2:8443/);
   for (const typed of [`http://${address}/`, `https://${address}/`])
@@ -141,9 +149,12 @@ test("the appliance, from its package to a restored backup", async (t) => {
     healthy();
     inside("systemctl", "start", "zarn-watchdog");  // looks once
     inside("sh", "-c", "echo '# mine' >>/etc/vsftpd.conf");
+    inside("systemctl", "mask", "--now", "openntpd");
+    inside("systemctl", "disable", "--now", "zarn-watchdog.timer");
     assert.doesNotMatch(install(), /password/);
     inside("grep", "-q", "^# mine", "/etc/vsftpd.conf");
     inside("grep", "-q", "^force_local_logins_ssl=NO", "/etc/vsftpd.conf");
+    inside("sh", "-c", "! systemctl is-active openntpd zarn-watchdog.timer && ! systemctl is-enabled zarn-watchdog.timer");
     healthy();
     await tenants.acme.goto("/browse/acme-nas/backup");
     await tenants.acme.waitForSelector("text=big");
