@@ -48,8 +48,8 @@ test("the appliance, from its package to a restored backup", async (t) => {
   const said = inside("dpkg", "--configure", "zarnstorage");
   const password = said.match(/password +(\S+)/)[1];
   assert.match(said, /https:\/\/10\.77\.0\.2:8443/);
-  for (const typed of [`http://${address}/`, `https://${address}/`])
-    assert.equal(run("curl", "-skL", "-o", "/dev/null", "-w", "%{url_effective}", typed), `${url}/login?next=/`);
+  for (const typed of [`http://${address}/`, `https://${address}/browse/100%25%20sure?sort=a%26b`])
+    assert.equal(run("curl", "-sk", "-o", "/dev/null", "-w", "%{redirect_url}", typed), typed.replace(/^.*?2(?=\/)/, url));
 
   const admin = await open();
   await signIn(admin, "admin", password);
