@@ -82,6 +82,7 @@ test("the appliance, from its package to a restored backup", async (t) => {
   mkdirSync(join(work, "backup/deep"), { recursive: true });
   writeFileSync(join(work, "backup/deep/poză.txt"), "a picture");
   writeFileSync(join(work, "backup/deep/.hidden"), "settings");
+  writeFileSync(join(work, "backup/deep/log.txt"), Buffer.alloc(3 << 20, "a line\n"));
   writeFileSync(join(work, "backup/big"), Buffer.alloc(20 << 20, "zarn"));
   await t.test("a backup over FTPS comes back as it was", () => {
     const stored = ftp(accounts.acme, `mirror -R ${work}/backup backup`);
@@ -109,6 +110,8 @@ test("the appliance, from its package to a restored backup", async (t) => {
       return Promise.all([page.waitForEvent("download"), link.click()]);
     });
     assert.ok(readFileSync(await download.path()).equals(readFileSync(join(work, "backup/big"))));
+    const log = await page.request.get("/download/acme-nas/backup/deep/log.txt");
+    assert.equal(log.headers()["content-length"], String(3 << 20), "nobody sees how long it takes");
     assert.equal((await tenants.rival.goto("/browse/acme-nas/backup")).status(), 404);
     const seen = ftp(accounts.rival, `put ${work}/backup/big -o own; cd ..; ls -a; ls /`);
     assert.equal(seen.status, 0, seen.stderr);
