@@ -118,6 +118,11 @@ test("the appliance, from its package to a restored backup", async (t) => {
     assert.match(seen.stdout, / own\n/);
     assert.doesNotMatch(seen.stdout, /backup|acme/);
   });
+  await t.test("the front end's log holds no links, which open files to everybody", () => {
+    const log = inside("cat", "/var/log/apache2/other_vhosts_access.log");
+    assert.match(log, /:8443 10\.77\.0\.1 .* 200 /);
+    assert.doesNotMatch(log, /browse|download/);
+  });
   await t.test("accounts of the host itself are no FTP accounts", () => {
     inside("sh", "-c", "useradd -m someone && echo someone:secret-word | chpasswd");
     assert.notEqual(ftp("someone,secret-word", "ls").status, 0);
