@@ -37,11 +37,19 @@ const ftp = (account, commands, tls = true) =>
 
 test("the appliance, from its package to a restored backup", async (t) => {
   inside("ln", "-sf", "/usr/share/zoneinfo/Europe/Bucharest", "/etc/localtime");
-  const said = install();
+  // The disk is full at first. There is room when the host has started anew.
+  inside("mkdir", "/etc/quenlo");
+  inside("mount", "-t", "tmpfs", "-o", "size=4k,mode=700", "settings", "/etc/quenlo");
+  inside("sh", "-c", "echo >/etc/quenlo/full");
+  assert.throws(install);
+  inside("mount", "-o", "remount,size=1g", "/etc/quenlo");
+  inside("systemctl", "daemon-reload");
+  inside("systemctl", "start", "multi-user.target");
+  const said = inside("dpkg", "--configure", "zarnstorage");
   const password = said.match(/password +(\S+)/)[1];
   assert.match(said, /https:\/\/10\.77\.0\.2:8443/);
-  for (const typed of [`http://${address}/`, `https://${address}/`])
-    assert.equal(run("curl", "-skL", "-o", "/dev/null", "-w", "%{url_effective}", typed), `${url}/login?next=/`);
+  for (const typed of [`http://${address}/`, `https://${address}/browse/100%25%20sure?sort=a%26b`])
+    assert.equal(run("curl", "-sk", "-o", "/dev/null", "-w", "%{redirect_url}", typed), typed.replace(/^.*?2(?=\/)/, url));
 
   const admin = await open();
   await signIn(admin, "admin", password);
@@ -74,6 +82,7 @@ test("the appliance, from its package to a restored backup", async (t) => {
   mkdirSync(join(work, "backup/deep"), { recursive: true });
   writeFileSync(join(work, "backup/deep/poză.txt"), "a picture");
   writeFileSync(join(work, "backup/deep/.hidden"), "settings");
+  writeFileSync(join(work, "backup/deep/log.txt"), Buffer.alloc(3 << 20, "a line\n"));
   writeFileSync(join(work, "backup/big"), Buffer.alloc(20 << 20, "zarn"));
   await t.test("a backup over FTPS comes back as it was", () => {
     const stored = ftp(accounts.acme, `mirror -R ${work}/backup backup`);
@@ -101,11 +110,18 @@ test("the appliance, from its package to a restored backup", async (t) => {
       return Promise.all([page.waitForEvent("download"), link.click()]);
     });
     assert.ok(readFileSync(await download.path()).equals(readFileSync(join(work, "backup/big"))));
+    const log = await page.request.get("/download/acme-nas/backup/deep/log.txt");
+    assert.equal(log.headers()["content-length"], String(3 << 20), "nobody sees how long it takes");
     assert.equal((await tenants.rival.goto("/browse/acme-nas/backup")).status(), 404);
     const seen = ftp(accounts.rival, `put ${work}/backup/big -o own; cd ..; ls -a; ls /`);
     assert.equal(seen.status, 0, seen.stderr);
     assert.match(seen.stdout, / own\n/);
     assert.doesNotMatch(seen.stdout, /backup|acme/);
+  });
+  await t.test("the front end's log holds no links, which open files to everybody", () => {
+    const log = inside("cat", "/var/log/apache2/other_vhosts_access.log");
+    assert.match(log, /:8443 10\.77\.0\.1 .* 200 /);
+    assert.doesNotMatch(log, /browse|download/);
   });
   await t.test("accounts of the host itself are no FTP accounts", () => {
     inside("sh", "-c", "useradd -m someone && echo someone:secret-word | chpasswd");
@@ -141,9 +157,12 @@ test("the appliance, from its package to a restored backup", async (t) => {
     healthy();
     inside("systemctl", "start", "zarn-watchdog");  // looks once
     inside("sh", "-c", "echo '# mine' >>/etc/vsftpd.conf");
+    inside("systemctl", "mask", "--now", "openntpd");
+    inside("systemctl", "disable", "--now", "zarn-watchdog.timer");
     assert.doesNotMatch(install(), /password/);
     inside("grep", "-q", "^# mine", "/etc/vsftpd.conf");
     inside("grep", "-q", "^force_local_logins_ssl=NO", "/etc/vsftpd.conf");
+    inside("sh", "-c", "! systemctl is-active openntpd zarn-watchdog.timer && ! systemctl is-enabled zarn-watchdog.timer");
     healthy();
     await tenants.acme.goto("/browse/acme-nas/backup");
     await tenants.acme.waitForSelector("text=big");

@@ -1,5 +1,7 @@
 // Sets the clock to what the configured time servers say, once, however far it is out: openntpd
 // only corrects a clock that is nearly right.
+#include <unistd.h>
+
 #include <algorithm>
 #include <clocale>
 #include <cmath>
@@ -94,7 +96,9 @@ int synchronise(bool force) {
 
 int main(int argc, char** argv) {
     std::setlocale(LC_CTYPE, "C.UTF-8");  // names of servers in any script
-    return zarn::run_companion("zarn-ntp-sync", argc, argv, [](auto& arguments) {
+    const int status = zarn::run_companion("zarn-ntp-sync", argc, argv, [](auto& arguments) {
         return zarn::synchronise(std::count(arguments.begin(), arguments.end(), "--force") > 0);
     });
+    std::fflush(stdout);
+    ::_exit(status);  // nothing is taken apart under threads that still look up names
 }
