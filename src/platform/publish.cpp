@@ -169,19 +169,17 @@ void copy_extras(const std::string& from, const std::string& to) {
 class Copy {
   public:
     Copy(const std::string& source, const std::string& folder)
-        : source_(source),
-          parent_(open_real(parent_path(source), O_PATH | O_DIRECTORY)),
-          hidden_(hidden_path(folder)) {
+        : source_(source), from_(source), hidden_(hidden_path(folder)) {
         check(::mkdir(hidden_.path.c_str(), 0700), folder);
         try {
             target_ = open_file(hidden_.path, O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
             copy_all();
         } catch (...) {
-            remove_tree(hidden_);
+            remove(hidden_);
             throw;
         }
     }
-    ~Copy() { remove_tree(hidden_); }
+    ~Copy() { remove(hidden_); }
     Copy(const Copy&) = delete;
 
     std::string path() const { return join_path(path_of(target_), base_name(source_)); }
@@ -191,13 +189,21 @@ class Copy {
         auto copied = [&](const struct stat& status) {
             return std::binary_search(marks_.begin(), marks_.end(), mark_of(status));
         };
-        if (!remove_tree(source_, copied))
+        if (!remove(from_, copied))
             log_warning(
                 "%s was moved to another disk; what changed meanwhile or can't be removed stayed",
                 valid_utf8(source_));
     }
 
   private:
+    // What a disk that fails doesn't let go stays.
+    static bool remove(const Held& entry,
+                       const std::function<bool(const struct stat&)>& may_go = {}) try {
+        return remove_tree(entry, may_go);
+    } catch (const OsError&) {
+        return false;
+    }
+
     struct Folder {
         std::string path;  // from the parent of the source
         struct stat status;
@@ -206,7 +212,7 @@ class Copy {
     void copy_all() {
         struct stat own {};
         check(::fstat(target_.get(), &own), source_);
-        copy_entry(parent_, "", base_name(source_));
+        copy_entry(from_.folder, "", base_name(source_));
         for (size_t i = 0; i < folders_.size(); i++) {
             auto [path, status] = folders_[i];
             if (status.st_dev == own.st_dev && status.st_ino == own.st_ino)
@@ -215,7 +221,7 @@ class Copy {
             Fd folder;
             std::vector<Entry> entries;
             try {
-                folder = open_below(parent_, path, O_RDONLY | O_DIRECTORY);
+                folder = open_below(from_.folder, path, O_RDONLY | O_DIRECTORY);
                 entries = list_folder(folder);
             } catch (const OsError& error) {
                 if (error.code != ENOENT || i == 0) throw;
@@ -286,7 +292,7 @@ class Copy {
     }
 
     std::string source_;
-    Fd parent_;  // of the source
+    Held from_;
     Held hidden_;
     Fd target_;  // the hidden folder
     std::vector<Folder> folders_;

@@ -274,6 +274,25 @@ TEST_F(OtherDisk, WhatGoesMeanwhileDoesntStopAMove) {
     EXPECT_EQ(names(here), std::set<std::string>{});
 }
 
+// What is left of a copy can't be looked at any more: that must not end the whole program.
+TEST_F(OtherDisk, MayFailAtTheEndOfAMove) {
+    for (int i = 0; i < 300; i++) make_folders(format("%s/tree/%d", here, i));
+    std::string hidden;
+    std::thread failure([&] {
+        while (names(there).empty()) std::this_thread::yield();
+        hidden = join_path(there, *names(there).begin());
+        if (hidden == there + "/tree") return;  // too late
+        const Fd server = open_file("/dev/fuse", O_RDWR);
+        const std::string options =
+            format("fd=%d,rootmode=40000,user_id=0,group_id=0", server.get());
+        EXPECT_EQ(::mount("gone", hidden.c_str(), "fuse", 0, options.c_str()), 0);
+    });
+    EXPECT_TRUE(move_to(here + "/tree", there + "/tree"));
+    failure.join();
+    EXPECT_EQ(names(there + "/tree").size(), 300u);
+    ::umount2(hidden.c_str(), MNT_DETACH);
+}
+
 // File systems differ in what they can do. A filter on the thread's system calls stands for one
 // that knows neither nameless files nor the flag against replacing and, the second time, no hard
 // links.
