@@ -121,7 +121,7 @@ Outcome receive(const Target& target) {
     try {
         make_owned_folders(base, folder);
     } catch (const OsError& error) {
-        return {false, format("Could not create folder: %s", error)};
+        return {false, "Could not create folder: " + error.reason()};
     }
 
     const auto stored = store(

@@ -82,13 +82,13 @@ TEST_F(Uploads, AreRefusedWithAReason) {
         {"alice/in/file", "", "x", "Target folder does not exist."},
         {"../..", "", "x", "Invalid target folder."},
         {"", "datastore7/a.txt", "x", "That name is reserved for storage datastores."},
-        {"alice/in", "file/a.txt", "x", "Could not create folder: [Errno 17] File exists"},
+        {"alice/in", "file/a.txt", "x", "Could not create folder: File exists\""},
         {"alice/in", "out/a.txt", "x", ""},
         {"alice/in", "", "passwd", ""},
         {"", "alice.vault/a.txt", "x", ""},
         {"", "", "alice.vault", ""},
         {"", deep(10'000), "x", "Invalid target folder."},
-        {"", deep(7'900), "x", "Could not create folder: [Errno 36] File name too long"},
+        {"", deep(7'900), "x", "Could not create folder: File name too long"},
     };
     for (const auto& c : cases) {
         const Reply reply = upload(c.base, c.relpath, c.name);
