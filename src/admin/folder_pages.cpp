@@ -71,6 +71,11 @@ std::string jobs_note(int jobs) {
     return jobs ? format(" %d scheduled job(s) updated.", jobs) : "";
 }
 
+// A move to another disk leaves behind what somebody is writing to, and what a failing disk keeps.
+std::string rest_note(bool left) {
+    return left ? " What is in use or can't be removed is still in the old place." : "";
+}
+
 // Outside every account's home things keep the owner that they have.
 void give_to_owner(const Owners& owners, const std::string& path, mode_t mode) {
     if (!owners.owning_account(path).empty())
@@ -83,6 +88,7 @@ struct Selection {
     const std::string destination;
     const Owners owners = {};
     int moved = 0, failed = 0;
+    bool left = false;  // something in the old place
     std::vector<MovedFolder> folders = {};
 
     void take(const std::string& token) {
@@ -90,10 +96,12 @@ struct Selection {
             const std::string path = web::safe_subpath(files::detok(token));
             const auto status = lstat_of(path);
             if (status && parent_path(path) == destination) return;
-            if (status && take(path, status->st_mode))
+            if (status && take(path, status->st_mode)) {
                 moved++;
-            else
+                left |= exists(path);
+            } else {
                 failed++;
+            }
         } catch (const ValueError&) {  // a bad token, or a place that is closed to the user
             failed++;
         } catch (const OsError& error) {
@@ -129,7 +137,7 @@ std::string outcome(const Selection& selection, int jobs) {
         return format("Nothing moved — %d item(s) could not be moved.", selection.failed);
     return format("Moved %d item(s).", selection.moved) +
            (selection.failed ? format(" %d could not be moved.", selection.failed) : "") +
-           jobs_note(jobs);
+           rest_note(selection.left) + jobs_note(jobs);
 }
 
 }  // namespace
@@ -204,7 +212,9 @@ Response move_folder() {
     const int jobs = repoint_saved_paths({{path, target}});
     log_info("folder move user=%s %r -> %r jobs_repointed=%d", session().text("user"), path, target,
              jobs);
-    return back(here, format("Folder '%s' moved.%s", name, jobs_note(jobs)), "ok");
+    return back(here,
+                format("Folder '%s' moved.%s%s", name, rest_note(exists(path)), jobs_note(jobs)),
+                "ok");
 }
 
 Response move_files() {

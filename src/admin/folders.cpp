@@ -82,13 +82,13 @@ std::vector<std::string> subfolders(const std::string& path, const struct stat& 
 void add_destinations(json_array& list, const std::string& root, const std::string& relative,
                       int depth) {
     const std::string path = relative.empty() ? root : join_path(root, relative);
-    const auto status = lstat_of(path);
-    if (!status || !S_ISDIR(status->st_mode)) return;
     std::vector<std::string> names;
     try {
+        const auto status = lstat_of(path);
+        if (!status || !S_ISDIR(status->st_mode)) return;
         names = subfolders(path, *status);
     } catch (const OsError&) {
-        return;  // gone, or closed to us
+        return;  // gone, or on a disk that fails
     }
     list.push_back(
         {{"tok", files::path_token(relative)},

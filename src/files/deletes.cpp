@@ -85,7 +85,7 @@ Response del_file() {
         else
             flash("File not found.", "err");
     } catch (const OsError& error) {
-        flash(format("Delete failed: %s", disp(error.what())), "err");
+        flash("Delete failed: " + error.reason(), "err");
     }
     return redirect(back);
 }

@@ -131,7 +131,7 @@ class Rows {
         const std::string path = join_path(folder_, item.name);
         const std::string relative = join_path(below_, item.name);
         struct stat status {};
-        if (const auto found = lstat_of(path)) status = *found;
+        ::lstat(path.c_str(), &status);  // what can't be looked at is there all the same
         const std::string_view kind = item.is_dir ? "dir" : media::file_kind(item.name);
         const bool datastore = item.is_dir && folder_ == STORAGE_ROOT && DS_RE.matches(item.name);
         const bool locked =

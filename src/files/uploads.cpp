@@ -1,5 +1,8 @@
 #include "files/uploads.h"
 
+#include <algorithm>
+#include <climits>
+
 #include "accounts/groups.h"
 #include "accounts/quota.h"
 #include "core/constants.h"
@@ -78,12 +81,16 @@ std::vector<std::string> parts_of(const std::string& relative_path) {
 
 // Makes what is missing of a real path below `base`, for the FTP account that owns `base`.
 void make_owned_folders(const std::string& base, const std::string& folder) {
-    if (is_folder(folder)) return;
-    make_owned_folders(base, parent_path(folder));
-    make_folders(folder);
-    const accounts::Owners owners;
-    if (!owners.owning_account(base).empty())
-        accounts::give_to(folder, accounts::ownership_for(owners, base, 0750));
+    if (folder.size() >= PATH_MAX) throw OsError(ENAMETOOLONG);
+    for (size_t end = base.size(); end < folder.size();) {
+        end = std::min(folder.find('/', end + 1), folder.size());
+        const std::string next = folder.substr(0, end);
+        if (is_folder(next)) continue;
+        make_folders(next);
+        const accounts::Owners owners;
+        if (!owners.owning_account(base).empty())
+            accounts::give_to(next, accounts::ownership_for(owners, base, 0750));
+    }
 }
 
 Outcome receive(const Target& target) {
@@ -114,7 +121,7 @@ Outcome receive(const Target& target) {
     try {
         make_owned_folders(base, folder);
     } catch (const OsError& error) {
-        return {false, format("Could not create folder: %s", error)};
+        return {false, "Could not create folder: " + error.reason()};
     }
 
     const auto stored = store(

@@ -118,7 +118,7 @@ Response upload_url() {
     } catch (const ValueError& error) {
         return json_response({{"ok", false}, {"error", error.what()}}, 400);
     } catch (const OsError& error) {
-        return json_response({{"ok", false}, {"error", error.what()}}, 400);
+        return json_response({{"ok", false}, {"error", error.reason()}}, 400);
     }
 }
 

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <csignal>
 #include <cstring>
 #include <map>
 #include <mutex>
@@ -140,6 +141,15 @@ uint64_t mark_of(const struct stat& status) {
     return std::hash<std::string_view>()({reinterpret_cast<char*>(parts), sizeof parts});
 }
 
+// Whether anybody has a file open for writing; false where the file system can't tell.
+bool is_being_written(int file) {
+    // Whoever opens it at this very moment causes a signal. The usual one would end the program.
+    ::fcntl(file, F_SETSIG, SIGURG);
+    const bool written = ::fcntl(file, F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN;
+    ::fcntl(file, F_SETLEASE, F_UNLCK);
+    return written;
+}
+
 // Extended attributes hold access lists and what backup programs keep there.
 void copy_extras(const std::string& from, const std::string& to) {
     auto size = ::llistxattr(from.c_str(), nullptr, 0);
@@ -155,23 +165,21 @@ void copy_extras(const std::string& from, const std::string& to) {
 
 // A copy of a file or a whole folder, below a hidden folder that only root can enter. Others may be
 // changing the source, and could put a link in the place of a folder: both sides are reached from
-// open folders only.
+// open folders only. What somebody writes to or removes meanwhile isn't in the copy.
 class Copy {
   public:
     Copy(const std::string& source, const std::string& folder)
-        : source_(source),
-          parent_(open_real(parent_path(source), O_PATH | O_DIRECTORY)),
-          hidden_(hidden_path(folder)) {
+        : source_(source), from_(source), hidden_(hidden_path(folder)) {
         check(::mkdir(hidden_.path.c_str(), 0700), folder);
         try {
             target_ = open_file(hidden_.path, O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
             copy_all();
         } catch (...) {
-            remove_tree(hidden_);
+            remove(hidden_);
             throw;
         }
     }
-    ~Copy() { remove_tree(hidden_); }
+    ~Copy() { remove(hidden_); }
     Copy(const Copy&) = delete;
 
     std::string path() const { return join_path(path_of(target_), base_name(source_)); }
@@ -181,13 +189,21 @@ class Copy {
         auto copied = [&](const struct stat& status) {
             return std::binary_search(marks_.begin(), marks_.end(), mark_of(status));
         };
-        if (!remove_tree(source_, copied))
+        if (!remove(from_, copied))
             log_warning(
                 "%s was moved to another disk; what changed meanwhile or can't be removed stayed",
                 valid_utf8(source_));
     }
 
   private:
+    // What a disk that fails doesn't let go stays.
+    static bool remove(const Held& entry,
+                       const std::function<bool(const struct stat&)>& may_go = {}) try {
+        return remove_tree(entry, may_go);
+    } catch (const OsError&) {
+        return false;
+    }
+
     struct Folder {
         std::string path;  // from the parent of the source
         struct stat status;
@@ -196,14 +212,24 @@ class Copy {
     void copy_all() {
         struct stat own {};
         check(::fstat(target_.get(), &own), source_);
-        copy_entry(parent_, "", base_name(source_));
+        copy_entry(from_.folder, "", base_name(source_));
         for (size_t i = 0; i < folders_.size(); i++) {
             auto [path, status] = folders_[i];
             if (status.st_dev == own.st_dev && status.st_ino == own.st_ino)
                 throw OsError(EINVAL, source_);
-            Fd folder = open_below(parent_, path, O_RDONLY | O_DIRECTORY);
-            for (auto& entry : list_folder(folder)) copy_entry(folder, path, entry.name);
-            keep_attributes(path_of(folder) + "/.", join_path(path_of(target_), path), status);
+            const std::string to = join_path(path_of(target_), path);
+            Fd folder;
+            std::vector<Entry> entries;
+            try {
+                folder = open_below(from_.folder, path, O_RDONLY | O_DIRECTORY);
+                entries = list_folder(folder);
+            } catch (const OsError& error) {
+                if (error.code != ENOENT || i == 0) throw;
+                ::rmdir(to.c_str());
+                continue;
+            }
+            for (auto& entry : entries) copy_entry(folder, path, entry.name);
+            keep_attributes(path_of(folder) + "/.", to, status);
         }
         if (!lost_.empty())
             log_warning("%s can't keep every owner and mode on its new disk: %s",
@@ -222,14 +248,18 @@ class Copy {
             folders_.push_back({path, *status});
             return;
         }
-        marks_.push_back(mark_of(*status));
         if (status->st_nlink > 1) {
             auto [first, is_new] = linked_.try_emplace({status->st_dev, status->st_ino}, to);
             if (!is_new && ::link(first->second.c_str(), to.c_str()) == 0) return;
         }
         if (S_ISREG(status->st_mode)) {
-            Fd in = open_file(from, O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
-            copy_bytes(in.get(), open_file(to, O_WRONLY | O_CREAT | O_EXCL, 0600).get(), path);
+            try {
+                copy_file(from, to, *status);
+            } catch (const OsError& error) {
+                if ((error.code != ENOENT && error.code != EBUSY) || folder_path.empty()) throw;
+                ::unlink(to.c_str());
+                return;
+            }
         } else if (S_ISLNK(status->st_mode)) {
             char link[PATH_MAX] = {};
             check(int(::readlink(from.c_str(), link, sizeof link - 1)), path);
@@ -237,7 +267,18 @@ class Copy {
         } else {
             check(::mknod(to.c_str(), status->st_mode, status->st_rdev), path);
         }
+        marks_.push_back(mark_of(*status));
         keep_attributes(from, to, *status);
+    }
+
+    // EBUSY when somebody is writing to it.
+    void copy_file(const std::string& from, const std::string& to, const struct stat& status) {
+        const Fd in = open_file(from, O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
+        copy_bytes(in.get(), open_file(to, O_WRONLY | O_CREAT | O_EXCL, 0600).get(), source_);
+        struct stat copied {};
+        check(::fstat(in.get(), &copied), source_);
+        if (mark_of(copied) != mark_of(status) || is_being_written(in.get()))
+            throw OsError(EBUSY, source_);
     }
 
     void keep_attributes(const std::string& from, const std::string& to,
@@ -251,7 +292,7 @@ class Copy {
     }
 
     std::string source_;
-    Fd parent_;  // of the source
+    Held from_;
     Held hidden_;
     Fd target_;  // the hidden folder
     std::vector<Folder> folders_;

@@ -1,5 +1,6 @@
 #include "admin/folders.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include "admin/fixture.h"
@@ -76,6 +77,14 @@ TEST_F(Folders, MoveToAnotherDiskAsTheyAre) {
     EXPECT_EQ(trim(run({"stat", "-c", "%u:%g %a", at("datastore1/\xff/file")}).out),
               "1234:4321 604");
     EXPECT_FALSE(exists(at("alice/\xff")));
+
+    const std::string rest = " What is in use or can't be removed is still in the old place.";
+    for (const char* name : {"one", "two"}) make_folders(at("alice") + "/" + name);
+    const Fd first = open_file(at("alice/one/busy"), O_CREAT | O_WRONLY),
+             second = open_file(at("alice/two/busy"), O_CREAT | O_WRONLY);
+    EXPECT_EQ(move(admin, "alice/one", "datastore1"), "Folder 'one' moved." + rest);
+    EXPECT_EQ(move_all(admin, {"alice/two"}, "datastore1"), "Moved 1 item(s)." + rest);
+    EXPECT_TRUE(exists(at("alice/two/busy")));
     run({"umount", at("datastore1")});
 }
 

@@ -1,10 +1,13 @@
 // What people see of a folder, and what a search below it finds.
 #include "files/listing.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "admin/folders.h"
 #include "core/constants.h"
 #include "core/settings.h"
 #include "files/paths.h"
@@ -95,6 +98,24 @@ TEST_F(Listing, PairsFilmsWithTheirSubtitles) {
         subtitles += text_of(member(one, "label")) + "=" + text_of(member(one, "lang")) + " ";
     EXPECT_EQ(subtitles, "en=en English (SDH)=en ro=ro Subtitle=und 2=und ");
     EXPECT_EQ(names(entries).find("movie.ro.srt"), std::string::npos);
+}
+
+// Its disk was pulled, or its server is away: looking at the folder itself is an error already.
+TEST_F(Listing, ShowsWhatLiesBesideADiskThatFails) {
+    for (const char* path : {"broken/", "other/", "a.txt"}) make(path);
+    const std::string broken = STORAGE_ROOT + "/broken";
+    {
+        const Fd server = open_file("/dev/fuse", O_RDWR);
+        const std::string options =
+            format("fd=%d,rootmode=40000,user_id=0,group_id=0", server.get());
+        ASSERT_EQ(mount("gone", broken.c_str(), "fuse", 0, options.c_str()), 0);
+    }
+    EXPECT_THROW(lstat_of(broken), OsError);
+    EXPECT_EQ(names(list_entries(STORAGE_ROOT)), "broken|other|a.txt");
+    EXPECT_EQ(names(list_entries(broken)), "");
+    EXPECT_EQ(names(admin::dest_folders()), "Home (top level)|other");
+    EXPECT_EQ(names(search_files(STORAGE_ROOT, "a").entries), "a.txt");
+    umount2(broken.c_str(), MNT_DETACH);
 }
 
 // Every film here goes with every subtitle: half a million pairs, and a page to fill the memory.

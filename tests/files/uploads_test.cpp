@@ -68,6 +68,9 @@ TEST_F(Uploads, LandInAStorageThatIsALink) {
 }
 
 TEST_F(Uploads, AreRefusedWithAReason) {
+    const auto deep = [](size_t folders) {
+        return replace_all(std::string(folders, 'a'), "a", "a/") + "x";
+    };
     replace_file(at("alice/in/file"), "x");
     ASSERT_EQ(symlink("/etc", at("alice/in/out").c_str()), 0);
     ASSERT_EQ(symlink("/etc/passwd", at("alice/in/passwd").c_str()), 0);
@@ -79,12 +82,13 @@ TEST_F(Uploads, AreRefusedWithAReason) {
         {"alice/in/file", "", "x", "Target folder does not exist."},
         {"../..", "", "x", "Invalid target folder."},
         {"", "datastore7/a.txt", "x", "That name is reserved for storage datastores."},
-        {"alice/in", "file/a.txt", "x", "Could not create folder: [Errno 17] File exists"},
+        {"alice/in", "file/a.txt", "x", "Could not create folder: File exists\""},
         {"alice/in", "out/a.txt", "x", ""},
         {"alice/in", "", "passwd", ""},
         {"", "alice.vault/a.txt", "x", ""},
         {"", "", "alice.vault", ""},
-        {"", replace_all(std::string(10'000, 'a'), "a", "a/") + "x", "x", "Invalid target folder."},
+        {"", deep(10'000), "x", "Invalid target folder."},
+        {"", deep(7'900), "x", "Could not create folder: File name too long"},
     };
     for (const auto& c : cases) {
         const Reply reply = upload(c.base, c.relpath, c.name);
@@ -95,6 +99,7 @@ TEST_F(Uploads, AreRefusedWithAReason) {
               "{\"ok\": false, \"msg\": \"No file selected.\"}");
     EXPECT_FALSE(exists(at("alice/in/photos")));
     EXPECT_FALSE(exists(at("alice.vault")));
+    EXPECT_FALSE(exists(at("a")));
 }
 
 TEST_F(Uploads, LeaveNothingOnAFullDiskAndSaySo) {

@@ -244,6 +244,55 @@ TEST_F(OtherDisk, WhatArrivesMeanwhileStays) {
     EXPECT_EQ(all.size(), size_t(300 + arrived));
 }
 
+// A file that is still being received goes on where its writer has it open: a copy would be cut,
+// and what comes after the copy would go to a file without a name.
+TEST_F(OtherDisk, WhatIsBeingWrittenStays) {
+    make_folders(here + "/backup/day");
+    replace_file(here + "/backup/whole", "x");
+    const std::string busy = here + "/backup/day/busy";
+    const Fd writer = open_file(busy, O_CREAT | O_WRONLY);
+    write_all(writer.get(), "first ");
+    EXPECT_THROW(publish(busy, there, "busy"), OsError);
+    EXPECT_TRUE(move_to(here + "/backup", there + "/backup"));
+    write_all(writer.get(), "second");
+    EXPECT_EQ(read_file(busy), "first second");
+    EXPECT_EQ(names(here + "/backup"), std::set<std::string>{"day"});
+    EXPECT_EQ(names(there), std::set<std::string>{"backup"});
+    EXPECT_EQ(names(there + "/backup"), (std::set<std::string>{"day", "whole"}));
+    EXPECT_EQ(names(there + "/backup/day"), std::set<std::string>{});
+}
+
+// Backup programs remove old sets while somebody moves the whole to another disk.
+TEST_F(OtherDisk, WhatGoesMeanwhileDoesntStopAMove) {
+    for (int i = 0; i < 300; i++) make_folders(format("%s/sets/%d/in", here, i));
+    std::thread cleaner([&] {
+        while (names(there).empty()) std::this_thread::yield();
+        for (int i = 299; i >= 0; i--) remove_tree(format("%s/sets/%d", here, i));
+    });
+    EXPECT_NO_THROW(move_to(here + "/sets", there + "/sets"));
+    cleaner.join();
+    EXPECT_EQ(names(here), std::set<std::string>{});
+}
+
+// What is left of a copy can't be looked at any more: that must not end the whole program.
+TEST_F(OtherDisk, MayFailAtTheEndOfAMove) {
+    for (int i = 0; i < 300; i++) make_folders(format("%s/tree/%d", here, i));
+    std::string hidden;
+    std::thread failure([&] {
+        while (names(there).empty()) std::this_thread::yield();
+        hidden = join_path(there, *names(there).begin());
+        if (hidden == there + "/tree") return;  // too late
+        const Fd server = open_file("/dev/fuse", O_RDWR);
+        const std::string options =
+            format("fd=%d,rootmode=40000,user_id=0,group_id=0", server.get());
+        EXPECT_EQ(::mount("gone", hidden.c_str(), "fuse", 0, options.c_str()), 0);
+    });
+    EXPECT_TRUE(move_to(here + "/tree", there + "/tree"));
+    failure.join();
+    EXPECT_EQ(names(there + "/tree").size(), 300u);
+    ::umount2(hidden.c_str(), MNT_DETACH);
+}
+
 // File systems differ in what they can do. A filter on the thread's system calls stands for one
 // that knows neither nameless files nor the flag against replacing and, the second time, no hard
 // links.
