@@ -5,9 +5,10 @@
 #include <openssl/evp.h>
 #include <openssl/hmac.h>
 
+#include <condition_variable>
 #include <cstdlib>
 #include <limits>
-#include <semaphore>
+#include <mutex>
 
 #include "platform/errors.h"
 #include "platform/text.h"
@@ -15,12 +16,27 @@
 namespace zarn {
 namespace {
 
-std::counting_semaphore scrypts(4);
-
-struct ScryptTurn {
-    ScryptTurn() { scrypts.acquire(); }
-    ~ScryptTurn() { scrypts.release(); }
+// Few at once, for their memory, and in the order in which they came: on a busy machine somebody
+// would otherwise be overtaken for minutes.
+class ScryptTurn {
+  public:
+    ScryptTurn() {
+        constexpr uint64_t AT_ONCE = 4;
+        std::unique_lock hold(lock);
+        const uint64_t number = arrived++;
+        changed.wait(hold, [&] { return number < finished + AT_ONCE; });
+    }
+    ~ScryptTurn() {
+        std::lock_guard hold(lock);
+        finished++;
+        changed.notify_all();
+    }
     ScryptTurn(const ScryptTurn&) = delete;
+
+  private:
+    static inline std::mutex lock;
+    static inline std::condition_variable changed;
+    static inline uint64_t arrived = 0, finished = 0;
 };
 
 const unsigned char* bytes(std::string_view text) {

@@ -10,6 +10,7 @@
 #include "vault/keys.h"
 #include "vault/rekey.h"
 #include "web/csrf.h"
+#include "web/hooks.h"
 #include "web/language.h"
 #include "web/pages.h"
 
@@ -78,6 +79,8 @@ Response vault_create() {
 
     const auto made = vault_new_meta(request().form().get("pass"));
     const Key& key = made.second;
+    // Deriving a key takes a while: a deleted tenant must leave no folder behind.
+    if (auto ended = web::enforce_session_epoch()) return *ended;
     // The index first: a vault whose index is under another key could never take a file.
     vault_mkdir();
     vault_write_index(key, {});

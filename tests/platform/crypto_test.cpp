@@ -5,6 +5,9 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
+#include <algorithm>
+#include <array>
+#include <atomic>
 #include <set>
 #include <thread>
 
@@ -68,6 +71,18 @@ TEST(Crypto, ScryptsWaitForEachOthersMemory) {
     rusage used{};
     getrusage(RUSAGE_SELF, &used);
     EXPECT_LT(used.ru_maxrss >> 10, 600);  // the sanitizer keeps 256 of what was freed
+}
+
+TEST(Crypto, NobodyWaitsForAScryptWhileOthersHaveMany) {
+    std::array<std::atomic<int>, 12> turns{};
+    std::atomic<bool> over = false;
+    std::vector<std::thread> threads;
+    for (auto& own : turns)
+        threads.emplace_back([&own, &over] {
+            for (; !over; over = over || own == 40) scrypt("a", "b", {1024, 8, 1}, 64), own++;
+        });
+    for (auto& thread : threads) thread.join();
+    EXPECT_GT(*std::min_element(turns.begin(), turns.end()), 20);
 }
 
 TEST(Crypto, Pbkdf2MatchesItsStandard) {

@@ -1,6 +1,7 @@
 // Vaults as their owners use them, and what the disk holds meanwhile.
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <netinet/in.h>
 #include <sys/mount.h>
 #include <unistd.h>
 
@@ -223,6 +224,29 @@ TEST_F(Vaults, KeepToTheQuota) {
               over);
     EXPECT_EQ(contents(alice),
               (std::map<std::string, std::string>{{"a", std::string(1000, 'x')}, {"first", "x"}}));
+}
+
+TEST_F(Vaults, AreNotMadeForSomebodyWhoIsDeletedMeanwhile) {
+    const std::string form = "pass=0123456789ab&pass2=0123456789ab";
+    const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    address.sin_port = htons(uint16_t(panel.port));
+    ASSERT_EQ(::connect(socket, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    testing::Connection browser(socket);
+    browser.write(
+        format("POST /vault/create HTTP/1.1\r\nHost: x\r\nCookie: session=%s\r\n"
+               "X-CSRF-Token: %s\r\nContent-Type: application/x-www-form-urlencoded\r\n"
+               "Expect: 100-continue\r\nContent-Length: %d\r\n\r\n",
+               alice.cookie("session"), alice.csrf(), form.size()));
+    ASSERT_EQ(browser.line(), "HTTP/1.1 100 Continue");  // past every gate
+    Client admin = panel.signed_in("admin");
+    admin.post("/tenants/delete", {{"username", "alice"}, {"purge", "1"}});
+    browser.write(form);
+    browser.line();
+    EXPECT_EQ(browser.line(), "HTTP/1.1 401 Unauthorized");
+    EXPECT_FALSE(exists(folder));
 }
 
 TEST_F(Vaults, FetchFilesFromTheWeb) {
