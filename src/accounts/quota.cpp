@@ -79,12 +79,13 @@ QuotaStatus status_at(const std::string& tenant, uint64_t used) {
     return status;
 }
 
-// Whether an account is already as it shall be: a tool for each would keep the pages waiting.
-bool is_locked_as(const std::string& account, bool locked) {
+// Whether there is anything to do: a tool for each account would keep the pages waiting, and one
+// that was deleted meanwhile must not count as a failure.
+bool can_be_locked_as(const std::string& account, bool locked) {
     std::vector<char> buffer(65536);
     spwd entry{}, *found = nullptr;
     getspnam_r(account.c_str(), &entry, buffer.data(), buffer.size(), &found);
-    return found && (found->sp_pwdp[0] == '!') == locked;
+    return found && (found->sp_pwdp[0] == '!') != locked;
 }
 
 // For pages, which needn't know it to the second.
@@ -266,7 +267,7 @@ bool set_ftp_locked(const std::vector<std::string>& accounts, bool locked) {
     const std::string option = locked ? "-L" : "-U";
     bool all = true;
     for (const std::string& account : accounts) {
-        if (is_locked_as(account, locked)) continue;
+        if (!can_be_locked_as(account, locked)) continue;
         const RunResult result = run({"usermod", option, account});
         if (result.ok()) continue;
         all = false;

@@ -142,6 +142,8 @@ Response upload() {
     } catch (const ValueError&) {  // longer than any path
         return answer(target, {false, "Invalid target folder."});
     } catch (const OsError& error) {  // a full disk, most of all
+        if (error.code == ENOENT)     // somebody renamed it meanwhile
+            return answer(target, {false, "Target folder does not exist."});
         log_error("upload: %s", error);
         return answer(target, {false, error.reason(), 500});
     }

@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <atomic>
 #include <thread>
 
 #include "files/paths.h"
@@ -110,6 +111,24 @@ TEST_F(Uploads, LeaveNothingOnAFullDiskAndSaySo) {
     EXPECT_EQ(reply.body, "{\"ok\": false, \"msg\": \"No space left on device\"}");
     EXPECT_TRUE(list_folder(at("alice/in")).empty());
     run({"umount", at("alice/in")});
+}
+
+TEST_F(Uploads, SayWhenTheirFolderIsRenamedMeanwhile) {
+    std::atomic<bool> over = false;
+    std::thread renaming([&] {
+        while (!over) {
+            ::rename(at("alice/in").c_str(), at("alice/out").c_str());
+            ::rename(at("alice/out").c_str(), at("alice/in").c_str());
+        }
+    });
+    for (int i = 0; i < 100; i++) {
+        const Reply reply =
+            admin.upload("/upload?xhr=1&base=" + path_token("alice/in"), {{"a.txt", "x"}});
+        EXPECT_TRUE(reply.status == 200 || reply.has("Target folder does not exist."))
+            << reply.body;
+    }
+    over = true;
+    renaming.join();
 }
 
 TEST_F(Uploads, TwentyOfOneNameAreTwentyFiles) {
