@@ -79,7 +79,7 @@ Response vault_create() {
     const auto made = vault_new_meta(request().form().get("pass"));
     const Key& key = made.second;
     // The index first: a vault whose index is under another key could never take a file.
-    vault_mkdir();
+    make_folders(vault_dir());
     vault_write_index(key, {});
     try {
         accounts::change_user(session().text("user"),

@@ -28,7 +28,7 @@ Key key_for(const std::string& bid) {
 
 }  // namespace
 
-IncomingFile::IncomingFile() : spool_(new_spool(vault_mkdir())) {
+IncomingFile::IncomingFile() : spool_(new_spool(vault_dir())) {
     check_quota(1);
 }
 

@@ -324,7 +324,9 @@ TEST_F(Vaults, ChangeTheirPassphrase) {
     // Without an index there must be no files either.
     remove_file(index);
     EXPECT_EQ(change(SECOND, FIRST), FAILED);
+    // A folder that is gone may come back, with its disk: there must be no second vault meanwhile.
     remove_tree(folder);
+    EXPECT_EQ(store("new", "text").body, R"({"ok": false, "msg": "write failed"})");
     EXPECT_EQ(change(SECOND, FIRST), FAILED);
     make_folders(folder);
     EXPECT_EQ(change(SECOND, FIRST), "Passphrase changed and the vault re-encrypted.");
