@@ -15,13 +15,6 @@ std::string vault_dir() {
     return vault_dir_for(session().text("user"));
 }
 
-std::string vault_mkdir() {
-    const std::string folder = vault_dir();
-    make_folders(folder);
-    ::chmod(c_path(folder), 0700);
-    return folder;
-}
-
 std::string blob_path(const std::string& id) {
     return join_path(vault_dir(), id + ".tv");
 }
@@ -59,6 +52,7 @@ json_object vault_read_index(const Key& key) {
 }
 
 void vault_write_index(const Key& key, const json_object& index) {
+    ::chmod(c_path(vault_dir()), 0700);  // for nobody else to enter
     const std::string text = dump_json(index);
     std::string_view left = text;
     const auto next = [&] { return std::exchange(left, {}); };

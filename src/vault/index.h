@@ -11,8 +11,9 @@
 
 namespace zarn::vault {
 
+// Made with the vault, and never again: where it is missing, so is its disk. Another one in its
+// place would take files, and a passphrase, of which the real one knows nothing.
 std::string vault_dir();
-std::string vault_mkdir();  // makes it where it is missing; for nobody else to enter
 std::string blob_path(const std::string& id);
 std::string index_path();
 bool has_index();  // an OsError where that can't be told

@@ -82,7 +82,7 @@ Response vault_create() {
     // Deriving a key takes a while: a deleted tenant must leave no folder behind.
     if (auto ended = web::enforce_session_epoch()) return *ended;
     // The index first: a vault whose index is under another key could never take a file.
-    vault_mkdir();
+    make_folders(vault_dir());
     vault_write_index(key, {});
     try {
         accounts::change_user(session().text("user"),

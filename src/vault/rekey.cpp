@@ -71,6 +71,16 @@ void check_index_copy(const json_object& index, const Key& new_key) {
         throw ValueError(format("index lists %d entries, expected %d", after.size(), index.size()));
 }
 
+// Where this can't be saved it counts all the same, and is on the disk with the next settings that
+// can: until then the next start only finds a change to end or undo that already is.
+void end_change(const std::function<void(json_object& record)>& change) {
+    try {
+        accounts::change_user(user(), change);
+    } catch (const std::exception& error) {
+        log_warning("the settings couldn't be saved: %s", error);
+    }
+}
+
 // False when this key can't complete the change: the vault is still under the old one.
 bool complete_change(const Key& new_key) {
     const auto opens = [&](const std::string& path) { return opens_with(path, new_key); };
@@ -96,24 +106,19 @@ bool complete_change(const Key& new_key) {
             done, copies.size(), user(), error);
         throw;
     }
-    accounts::change_user(user(), [](json_object& record) { remove_member(record, "vault_prev"); });
+    end_change([](json_object& record) { remove_member(record, "vault_prev"); });
     return true;
 }
 
 // False when it is too late: the index is under the new key.
 bool undo_change(const Key& old_key) {
     if (!opens_with(index_path(), old_key)) return false;
-    try {
-        accounts::change_user(user(), [](json_object& record) {
-            json previous = member(record, "vault_prev");
-            if (previous.is_null()) return;  // it wasn't recorded yet
-            record["vault"] = std::move(previous);
-            remove_member(record, "vault_prev");
-        });
-    } catch (const std::exception& error) {
-        // Undone in memory, and on the disk with the next settings that can be saved.
-        log_warning("the settings couldn't be saved: %s", error);
-    }
+    end_change([](json_object& record) {
+        json previous = member(record, "vault_prev");
+        if (previous.is_null()) return;  // it wasn't recorded yet
+        record["vault"] = std::move(previous);
+        remove_member(record, "vault_prev");
+    });
     remove_copies();
     return true;
 }
@@ -123,11 +128,11 @@ bool undo_change(const Key& old_key) {
 std::optional<Key> open_vault(std::string_view passphrase) {
     const json_object record = accounts::web_user(user());
     const json& previous = member(record, "vault_prev");
-    if (const auto key = vault_key_from(passphrase, member(record, "vault"))) {
-        // Copies without a `vault_prev` are of a change that never got to its second step.
-        if (previous.is_null()) remove_copies();
-        if (previous.is_null() || complete_change(*key)) return key;
-    }
+    if (const auto key = vault_key_from(passphrase, member(record, "vault")))
+        if (previous.is_null() || complete_change(*key)) {
+            remove_copies();  // those left are of a change that never got to its second step
+            return key;
+        }
     if (const auto key = vault_key_from(passphrase, previous)) {
         if (undo_change(*key)) return key;
         flash(web::t("vault_pass_changed"));  // only the new one will do

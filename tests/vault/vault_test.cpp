@@ -11,6 +11,8 @@
 #include <random>
 #include <thread>
 
+#include "core/constants.h"
+#include "core/db.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/process.h"
@@ -356,7 +358,9 @@ TEST_F(Vaults, ChangeTheirPassphrase) {
     // Without an index there must be no files either.
     remove_file(index);
     EXPECT_EQ(change(SECOND, FIRST), FAILED);
+    // A folder that is gone may come back, with its disk: there must be no second vault meanwhile.
     remove_tree(folder);
+    EXPECT_EQ(store("new", "text").body, R"({"ok": false, "msg": "write failed"})");
     EXPECT_EQ(change(SECOND, FIRST), FAILED);
     make_folders(folder);
     EXPECT_EQ(change(SECOND, FIRST), "Passphrase changed and the vault re-encrypted.");
@@ -470,6 +474,18 @@ TEST_F(Vaults, AreNeverUnderAPassphraseThatWasNotSaved) {
     panel.kill();
     panel.start();
     EXPECT_EQ(unlock(alice, FIRST), "");
+    EXPECT_EQ(contents(alice), (std::map<std::string, std::string>{{"a", "text"}}));
+
+    // The end of a change wasn't saved, and the next one was killed at its start.
+    panel.kill();
+    Db(data + "/" + base_name(DB_FILE))
+        .script(
+            "UPDATE users SET extra = json_set(extra, '$.vault_prev', json('{}')) "
+            "WHERE username = 'alice'");
+    replace_file(index + ".rk", "under a key that nobody has");
+    panel.start();
+    EXPECT_EQ(without_saving([&] { return unlock(alice, FIRST); }), "");
+    EXPECT_TRUE(on_disk(".rk").empty());
     EXPECT_EQ(contents(alice), (std::map<std::string, std::string>{{"a", "text"}}));
 }
 
