@@ -12,8 +12,8 @@ struct TenantDeletion {
     std::vector<std::string> left;  // what could not be deleted, with the reason, in short English
 };
 
-// The sign-in, jobs, upload links and password-manager accounts always go; with `purge` also the FTP
-// accounts, the home and the vault. Stopped half-way it can be repeated.
+// The sign-in, jobs, upload links and password-manager accounts always go; with `purge` also the
+// FTP accounts, the home and the vault. Stopped half-way it can be repeated.
 TenantDeletion delete_tenant(const std::string& name, bool purge);
 
 }  // namespace zarn::admin

@@ -26,7 +26,8 @@ std::string default_interface() {
     if (!exists("/proc/net/route")) return "";
     for (const auto& line : split(read_file("/proc/net/route"), "\n")) {
         const auto fields = split_words(line);
-        if (fields.size() > 7 && fields[1] == "00000000" && fields[7] == "00000000") return fields[0];
+        if (fields.size() > 7 && fields[1] == "00000000" && fields[7] == "00000000")
+            return fields[0];
     }
     return "";
 }
@@ -37,10 +38,12 @@ std::string primary_ipv4() {
     const std::string wanted = default_interface();
     const Addresses addresses = all_addresses();
     for (auto at = addresses.get(); at; at = at->ifa_next) {
-        if (!at->ifa_addr || at->ifa_addr->sa_family != AF_INET || (at->ifa_flags & IFF_LOOPBACK)) continue;
+        if (!at->ifa_addr || at->ifa_addr->sa_family != AF_INET || (at->ifa_flags & IFF_LOOPBACK))
+            continue;
         if (!wanted.empty() && wanted != at->ifa_name) continue;
         char text[INET_ADDRSTRLEN];
-        return inet_ntop(AF_INET, &reinterpret_cast<sockaddr_in*>(at->ifa_addr)->sin_addr, text, sizeof text);
+        return inet_ntop(AF_INET, &reinterpret_cast<sockaddr_in*>(at->ifa_addr)->sin_addr, text,
+                         sizeof text);
     }
     return "";
 }

@@ -6,7 +6,7 @@
 
 namespace zarn::host {
 
-std::string primary_ipv4();                 // of the interface with the default route; "" without one
+std::string primary_ipv4();  // of the interface with the default route; "" without one
 std::set<std::string> global_ipv6_addrs();  // compressed, lower case
 
 }  // namespace zarn::host

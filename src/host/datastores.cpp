@@ -20,7 +20,8 @@ std::set<std::string> mount_points() {
     std::unique_ptr<FILE, int (*)(FILE*)> table(setmntent("/proc/self/mounts", "re"), endmntent);
     std::vector<char> buffer(8192);
     mntent entry{};
-    while (table && getmntent_r(table.get(), &entry, buffer.data(), int(buffer.size()))) points.insert(entry.mnt_dir);
+    while (table && getmntent_r(table.get(), &entry, buffer.data(), int(buffer.size())))
+        points.insert(entry.mnt_dir);
     return points;
 }
 
@@ -30,7 +31,9 @@ int64_t number_of(const Datastore& store) {
 
 }  // namespace
 
-bool is_datastore_name(std::string_view name) { return DS_RE.matches(name); }
+bool is_datastore_name(std::string_view name) {
+    return DS_RE.matches(name);
+}
 
 std::vector<Datastore> configured_datastores() {
     std::vector<Datastore> stores;
@@ -44,15 +47,16 @@ std::vector<Datastore> configured_datastores() {
         store.mount = real_path(store.mount);  // as the system lists it
         if (parent_path(store.mount) != STORAGE_ROOT) continue;
         store.online = mounted.contains(store.mount);
-        struct statvfs disk{};
+        struct statvfs disk {};
         if (store.online && statvfs(store.mount.c_str(), &disk) == 0) {
             store.total = disk.f_blocks * disk.f_frsize;
             store.used = (disk.f_blocks - disk.f_bfree) * disk.f_frsize;
         }
         stores.push_back(std::move(store));
     }
-    std::stable_sort(stores.begin(), stores.end(),
-                     [](const Datastore& a, const Datastore& b) { return number_of(a) < number_of(b); });
+    std::stable_sort(stores.begin(), stores.end(), [](const Datastore& a, const Datastore& b) {
+        return number_of(a) < number_of(b);
+    });
     return stores;
 }
 

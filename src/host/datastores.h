@@ -11,7 +11,7 @@ namespace zarn::host {
 struct Datastore {
     std::string name;
     std::string mount;
-    std::string spec;    // "UUID=..."
+    std::string spec;     // "UUID=..."
     bool online = false;  // its disk is mounted right now
     uint64_t total = 0, used = 0;
 };

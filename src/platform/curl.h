@@ -15,8 +15,8 @@ namespace zarn {
 // is started meanwhile.
 curl_socket_t open_socket(void*, curlsocktype, curl_sockaddr* address);
 
-// libcurl takes the names of servers for text in the locale's character set. The program keeps the C
-// locale; this thread knows UTF-8 for the length of a block.
+// libcurl takes the names of servers for text in the locale's character set. The program keeps the
+// C locale; this thread knows UTF-8 for the length of a block.
 class Utf8Names {
   public:
     Utf8Names();

@@ -10,8 +10,12 @@ OsError::OsError(int code, const std::string& path)
                          (path.empty() ? "" : ": '" + path + "'")),
       code(code) {}
 
-std::string OsError::reason() const { return std::strerror(code); }
+std::string OsError::reason() const {
+    return std::strerror(code);
+}
 
-void throw_errno(const std::string& path) { throw OsError(errno, path); }
+void throw_errno(const std::string& path) {
+    throw OsError(errno, path);
+}
 
 }  // namespace zarn

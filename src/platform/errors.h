@@ -1,4 +1,5 @@
-// The ways in which work fails. Anything else that is thrown is a bug: it is logged and answered 500.
+// The ways in which work fails. Anything else that is thrown is a bug: it is logged and answered
+// 500.
 #pragma once
 
 #include <stdexcept>

@@ -26,7 +26,7 @@ class Headers {
     Headers() = default;
     Headers(std::initializer_list<Field> fields);
     void add(std::string name, std::string value);
-    void set(std::string name, std::string value);  // replaces all of that name
+    void set(std::string name, std::string value);          // replaces all of that name
     void set_default(std::string name, std::string value);  // only where absent
     void remove(std::string_view name);
     bool has(std::string_view name) const;
@@ -56,7 +56,7 @@ class Values {
 // One file of a multipart body. `spool` has no name on disk; publish() gives it one in place.
 struct FilePart {
     std::string field;
-    std::string filename;      // as the client sent it: clean it before use
+    std::string filename;  // as the client sent it: clean it before use
     std::string content_type;
     Spool spool;
 };
@@ -81,8 +81,8 @@ class Session {
     void flash(const std::string& text, const std::string& category = "ok");
     std::vector<std::pair<std::string, std::string>> take_flashes();  // category, text
 
-    // The cookie's value. Opening a forged, foreign or 30 days old one gives an empty session; sealing
-    // cuts flashes short where the cookie would pass the 4096 bytes that browsers keep.
+    // The cookie's value. Opening a forged, foreign or 30 days old one gives an empty session;
+    // sealing cuts flashes short where the cookie would pass the 4096 bytes that browsers keep.
     static Session open(std::string_view cookie, std::string_view secret);
     std::string seal(std::string_view secret) const;
 
@@ -104,34 +104,34 @@ struct RequestHead {
 
 class Request {
   public:
-    // Reads the next bytes of the body into a buffer; 0 at its end. Throws HttpError 400 when the body
-    // ends too early and 408 when the client falls silent.
+    // Reads the next bytes of the body into a buffer; 0 at its end. Throws HttpError 400 when the
+    // body ends too early and 408 when the client falls silent.
     using BodyReader = std::function<size_t(char* buffer, size_t size)>;
     explicit Request(RequestHead head, BodyReader body = {});
 
     const std::string method;
-    const std::string path;          // percent-decoded, raw bytes
+    const std::string path;  // percent-decoded, raw bytes
     const std::string query_string;
     const Values query;
     const Headers headers;
-    const std::string remote_addr;   // behind the one trusted proxy, the client's
+    const std::string remote_addr;  // behind the one trusted proxy, the client's
     const std::string scheme;
     const std::string host;
 
-    std::string endpoint;            // "" until a rule has matched, and on 404 and 405
-    std::string language;            // of the answer; "" until somebody has asked for it
+    std::string endpoint;  // "" until a rule has matched, and on 404 and 405
+    std::string language;  // of the answer; "" until somebody has asked for it
     Session session;
 
     std::string cookie(std::string_view name) const;
-    std::string content_type() const;     // without parameters, lower case
-    uint64_t content_length() const;      // 0 when missing or chunked
+    std::string content_type() const;  // without parameters, lower case
+    uint64_t content_length() const;   // 0 when missing or chunked
     bool has_content_length() const;
-    std::string host_name() const;        // without the port and IPv6 brackets
-    std::string root_url() const;         // "https://host:8443/"
+    std::string host_name() const;  // without the port and IPv6 brackets
+    std::string root_url() const;   // "https://host:8443/"
 
     // The body, in one of these forms; the first to be asked for reads it.
-    const Values& form();                 // also the text fields of a multipart body
-    std::vector<FilePart>& files();       // file parts, spooled to unlinked files
+    const Values& form();            // also the text fields of a multipart body
+    std::vector<FilePart>& files();  // file parts, spooled to unlinked files
     FilePart* file(std::string_view field);
     const std::string& text(size_t most = 16 << 20);  // 413 beyond `most`
     json body_json(size_t most = 16 << 20);           // whatever the content type; null if not JSON
@@ -154,7 +154,9 @@ class Request {
 
 Request& request();
 bool has_request();
-inline Session& session() { return request().session; }
+inline Session& session() {
+    return request().session;
+}
 inline void flash(const std::string& text, const std::string& category = "ok") {
     session().flash(text, category);
 }
@@ -170,7 +172,8 @@ class RequestScope {
     Request* outer_;
 };
 
-// --- Answers ---------------------------------------------------------------------------------------
+// --- Answers
+// ---------------------------------------------------------------------------------------
 
 struct FileSlice {
     std::shared_ptr<Fd> file;
@@ -181,7 +184,8 @@ struct FileSlice {
 using Writer = std::function<bool(std::string_view piece)>;
 struct Stream {
     std::function<void(const Writer& write)> produce;
-    std::optional<uint64_t> length;  // where known, the client hears it and a short body is an error
+    std::optional<uint64_t>
+        length;  // where known, the client hears it and a short body is an error
 };
 
 struct Response {
@@ -209,18 +213,19 @@ struct CookieOptions {
 void set_cookie(Response& response, const std::string& name, const std::string& value,
                 const CookieOptions& options = {});
 
-// A file, or the part of it that the current request asks for: ranges, conditions and HEAD are taken
-// care of. The type is guessed from the name when not given.
+// A file, or the part of it that the current request asks for: ranges, conditions and HEAD are
+// taken care of. The type is guessed from the name when not given.
 struct SendOptions {
-    std::string name;          // what the client may call it; UTF-8 or raw bytes
+    std::string name;  // what the client may call it; UTF-8 or raw bytes
     bool attachment = false;
     std::string content_type;
     std::optional<int> max_age;
 };
 Response send_file(const std::string& path, const SendOptions& options = {});
 Response send_file(Fd file, const SendOptions& options);
-std::string guess_type(std::string_view filename);     // "" when unknown
-std::string usual_extension(std::string_view media_type);  // ".jpg" of "image/jpeg"; "" when unknown
+std::string guess_type(std::string_view filename);  // "" when unknown
+std::string usual_extension(
+    std::string_view media_type);  // ".jpg" of "image/jpeg"; "" when unknown
 
 // Ends the request with an error page. The headers go out with it.
 struct HttpError : std::runtime_error {

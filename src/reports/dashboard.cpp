@@ -12,7 +12,9 @@
 namespace zarn::reports {
 namespace {
 
-std::string or_dash(const json& text) { return text_of(text).empty() ? "—" : text_of(text); }
+std::string or_dash(const json& text) {
+    return text_of(text).empty() ? "—" : text_of(text);
+}
 
 // The user's own last sign-ins, newest first.
 json_array my_sign_ins(const std::string& user) {
@@ -42,15 +44,16 @@ Response index() {
     const auto quota = admin ? std::nullopt : accounts::quota_on_view(me);
     const bool suspended = quota && quota->suspended;
     const accounts::Owners owners;
-    return web::page("DASH", {{"users", accounts::list_ftp_users(owners)},
-                              {"folders", accounts::list_folders(owners)},
-                              {"folder_tree", accounts::list_folder_tree()},
-                              {"mount", accounts::storage_usage("", me)},
-                              {"mylog", my_sign_ins(me)},
-                              {"ftp_suspended", suspended},
-                              {"quota_line", suspended ? accounts::quota_line(*quota, web::current_lang()) : ""},
-                              {"vault_alert", admin ? names_of(accounts::quota_vault_alert()) : json_array()},
-                              {"grace_days", accounts::quota_grace_days()}});
+    return web::page(
+        "DASH", {{"users", accounts::list_ftp_users(owners)},
+                 {"folders", accounts::list_folders(owners)},
+                 {"folder_tree", accounts::list_folder_tree()},
+                 {"mount", accounts::storage_usage("", me)},
+                 {"mylog", my_sign_ins(me)},
+                 {"ftp_suspended", suspended},
+                 {"quota_line", suspended ? accounts::quota_line(*quota, web::current_lang()) : ""},
+                 {"vault_alert", admin ? names_of(accounts::quota_vault_alert()) : json_array()},
+                 {"grace_days", accounts::quota_grace_days()}});
 }
 
 }  // namespace zarn::reports

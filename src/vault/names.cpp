@@ -15,7 +15,8 @@ bool is_vault_name(std::string_view name) {
     if (!name.ends_with(VAULT_SUFFIX)) return false;
     auto owner = name.substr(0, name.size() - std::string_view(VAULT_SUFFIX).size());
     auto settings = CONFIG.snapshot();
-    if (auto users = member(*settings, "web_users").if_object(); users && users->contains(owner)) return true;
+    if (auto users = member(*settings, "web_users").if_object(); users && users->contains(owner))
+        return true;
     auto retired = member(*settings, "vaults_retired").if_array();
     return retired && std::any_of(retired->begin(), retired->end(),
                                   [&](const json& item) { return text_of(item) == owner; });

@@ -16,13 +16,14 @@ struct WebUsers : ::testing::Test {
     void SetUp() override {
         init_db();
         CONFIG.update([](json_object& all) {
-            all = {{"admin_user", "root"},
-                   {"admin_hash", "old"},
-                   {"web_users",
-                    {{"root", {{"role", "admin"}, {"hash", "scrypt:1024:8:1$s$d"}}},
-                     {"zoe", {{"role", "tenant"}}},
-                     {"nobody", json_object{}},
-                     {"alice", {{"role", "tenant"}, {"sess_epoch", 4}, {"of a newer version", 1}}}}}};
+            all = {
+                {"admin_user", "root"},
+                {"admin_hash", "old"},
+                {"web_users",
+                 {{"root", {{"role", "admin"}, {"hash", "scrypt:1024:8:1$s$d"}}},
+                  {"zoe", {{"role", "tenant"}}},
+                  {"nobody", json_object{}},
+                  {"alice", {{"role", "tenant"}, {"sess_epoch", 4}, {"of a newer version", 1}}}}}};
         });
     }
 };
@@ -36,8 +37,8 @@ TEST_F(WebUsers, ANewPasswordKeepsOnlyTheSessionThatSetIt) {
     const RequestScope scope(request);
     session().set("user", "root");
     session().set("sev", 0);
-    for (const auto& [user, epoch, own] :
-         std::vector<std::tuple<std::string, int, int>>{{"alice", 5, 0}, {"zoe", 1, 0}, {"root", 1, 1}, {"root", 2, 2}}) {
+    for (const auto& [user, epoch, own] : std::vector<std::tuple<std::string, int, int>>{
+             {"alice", 5, 0}, {"zoe", 1, 0}, {"root", 1, 1}, {"root", 2, 2}}) {
         set_web_password(user, "new password");
         const std::string hash = text_of(user_value(user, "hash"));
         EXPECT_TRUE(check_pw(hash, "new password"));

@@ -51,8 +51,8 @@ TEST_F(Deletes, FoldersUnlessOthersDependOnThem) {
              {"office/c", "Folder not found."},
              {"datastore1", "This is a datastore (a mounted disk)."},
              {"alice", "This is a tenant's area."}})
-        EXPECT_TRUE(
-            admin.said(admin.post("/folders/delete", {{"path", path_token(path)}})).starts_with(message))
+        EXPECT_TRUE(admin.said(admin.post("/folders/delete", {{"path", path_token(path)}}))
+                        .starts_with(message))
             << path;
     EXPECT_FALSE(exists(at("alice/docs")));
     EXPECT_TRUE(exists(at("alice/a.txt")));

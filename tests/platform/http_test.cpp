@@ -179,7 +179,9 @@ TEST(Multipart, NeverPassesOffHalfAFileAsAWholeOne) {
 
 TEST(Multipart, HandsFilePartsOverAsTheyArrive) {
     std::string log;
-    const PartWriter write = [&](std::string_view piece) { log += piece.empty() ? "<end>" : piece; };
+    const PartWriter write = [&](std::string_view piece) {
+        log += piece.empty() ? "<end>" : piece;
+    };
     Request request = with_body(MULTIPART, multipart_body(), 50);
     request.receive([&](const FilePart& part) {
         EXPECT_EQ(request.form().get("a"), "1");
