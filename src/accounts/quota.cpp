@@ -54,10 +54,6 @@ UsageTable& usage_table() {
     return table;
 }
 
-bool is_tenant(const std::string& user) {
-    return text_of(user_value(user, "role")) == "tenant";
-}
-
 double number_in(const json& value) {
     if (const auto text = value.if_string()) return parse_real(*text).value_or(0);
     return real_of(value);
@@ -130,8 +126,7 @@ void restore(const std::string& tenant, const QuotaStatus& status) {
     if (!set_ftp_locked(accounts, false)) {
         log_warning(
             "quota: could not restore every FTP account for %s — leaving it suspended so the next "
-            "sweep "
-            "retries",
+            "sweep retries",
             tenant);
         return;
     }

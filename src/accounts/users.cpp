@@ -57,6 +57,10 @@ bool is_web_user(std::string_view name) {
     return member(member(*settings, "web_users"), name).is_object();
 }
 
+bool is_tenant(std::string_view name) {
+    return text_of(user_value(name, "role")) == "tenant";
+}
+
 std::vector<std::string> tenant_names() {
     std::vector<std::string> names;
     auto settings = CONFIG.snapshot();

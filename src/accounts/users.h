@@ -19,6 +19,7 @@ json_object web_users();                      // name to record, in the order of
 json_object web_user(std::string_view name);  // a copy; empty for a name without a record
 json user_value(std::string_view name, std::string_view key);  // null when either is missing
 bool is_web_user(std::string_view name);
+bool is_tenant(std::string_view name);
 std::vector<std::string> tenant_names();
 
 // Changes one record in place and saves the settings. False, with nothing changed, when the user is

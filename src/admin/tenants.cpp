@@ -36,10 +36,6 @@ Response to_list(const std::string& text, const std::string& category = "err") {
     return back(url_for("tenants"), text, category);
 }
 
-bool is_tenant(const std::string& name) {
-    return text_of(accounts::user_value(name, "role")) == "tenant";
-}
-
 std::string home_of(const std::string& name) {
     return join_path(STORAGE_ROOT, name);
 }
@@ -141,8 +137,7 @@ std::string welcome(const NewTenant& tenant) {
                                 {"An administrator created a ZarnStorage account for you.",
                                  "Username: " + tenant.name, "Password: " + tenant.password,
                                  "Please sign in and change your password under Settings. You can "
-                                 "also use “Forgot password?” on the "
-                                 "sign-in page at any time."},
+                                 "also use “Forgot password?” on the sign-in page at any time."},
                                 accounts::MailButton{"Sign in", web::mail_url("login")}));
     return result.ok ? " A welcome email was sent."
                      : " (welcome email failed: " + result.detail + ")";
@@ -181,8 +176,7 @@ accounts::MailBody set_password_mail(const std::string& name) {
         "Set your password",
         {"Hello " + name + ",",
          "An administrator asked us to send you a link to set your ZarnStorage password. Click the "
-         "button below to "
-         "choose a new password. This link is valid for 1 hour.",
+         "button below to choose a new password. This link is valid for 1 hour.",
          "If you didn't expect this, you can ignore this email."},
         accounts::MailButton{
             "Set password",
@@ -213,7 +207,7 @@ Response tenant_add() {
 
 Response tenant_delete() {
     const std::string name = field("username");
-    if (!is_tenant(name)) return to_list("Unknown tenant.");
+    if (!accounts::is_tenant(name)) return to_list("Unknown tenant.");
     const bool purge = request().form().get("purge") == "1";
     const TenantDeletion result = delete_tenant(name, purge);
     if (!result.in_use.empty())
@@ -241,7 +235,7 @@ Response tenant_delete() {
 
 Response tenant_edit(const std::string& sent_name) {
     const std::string name = trim(sent_name);
-    if (!is_tenant(name)) return to_list("Invalid request.");
+    if (!accounts::is_tenant(name)) return to_list("Invalid request.");
     if (request().method != "POST") return edit_page(name);
 
     const std::string here = url_for("tenant_edit", {{"name", name}}), email = field("email");
@@ -259,7 +253,7 @@ Response tenant_edit(const std::string& sent_name) {
 Response ftp_enable() {
     const bool admin = web::is_admin();
     const std::string name = admin ? field("username") : session().text("user");
-    if (!is_tenant(name)) fail(403);
+    if (!accounts::is_tenant(name)) fail(403);
     const std::string here = admin ? url_for("tenant_edit", {{"name", name}}) : url_for("index");
     switch (accounts::reenable_ftp(name)) {
         case accounts::Reenabled::still_over:
@@ -277,7 +271,7 @@ Response ftp_enable() {
 Response tenant_reset() {
     const std::string name = field("username"),
                       email = text_of(accounts::user_value(name, "email"));
-    if (!is_tenant(name)) return to_list("Invalid request.");
+    if (!accounts::is_tenant(name)) return to_list("Invalid request.");
     if (!accounts::mail_configured())
         return to_list(
             "Mail isn't configured, so the new password can't be delivered. Set up the mail "
@@ -298,7 +292,7 @@ Response tenant_reset() {
 Response tenant_sendlink() {
     const std::string name = field("username"),
                       email = text_of(accounts::user_value(name, "email"));
-    if (!is_tenant(name)) return to_list("Unknown user.");
+    if (!accounts::is_tenant(name)) return to_list("Unknown user.");
     if (email.empty()) return to_list("'" + name + "' has no email on file.");
     if (!accounts::mail_configured())
         return to_list("Mail isn't configured — set it up in Settings first.");

@@ -13,8 +13,8 @@ struct MediaToken {
     std::string path;
     std::string owner;  // "" never fits a signed-in user
 };
-std::optional<MediaToken> read_media_token(
-    const std::string& token);  // nothing for a forged or old one
+// Nothing for a forged or old one.
+std::optional<MediaToken> read_media_token(const std::string& token);
 
 // 16 hex digits that follow from the path alone, and don't tell it.
 std::string media_id(const std::string& real_path);

@@ -119,8 +119,8 @@ struct Ownership {
 
 struct Published {
     std::string name;
-    std::string
-        owner_error;  // why owner, group or mode couldn't be set; the file is there all the same
+    // Why owner, group or mode couldn't be set; the file is there all the same.
+    std::string owner_error;
 };
 
 // Puts a file in place under the first free name: "a.txt", "a (1).txt", "a (2).txt" and so on.

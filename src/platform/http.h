@@ -172,8 +172,7 @@ class RequestScope {
     Request* outer_;
 };
 
-// --- Answers
-// ---------------------------------------------------------------------------------------
+// --- Answers ---
 
 struct FileSlice {
     std::shared_ptr<Fd> file;
@@ -184,8 +183,8 @@ struct FileSlice {
 using Writer = std::function<bool(std::string_view piece)>;
 struct Stream {
     std::function<void(const Writer& write)> produce;
-    std::optional<uint64_t>
-        length;  // where known, the client hears it and a short body is an error
+    // Where known, the client hears it and a short body is an error.
+    std::optional<uint64_t> length;
 };
 
 struct Response {
@@ -223,9 +222,9 @@ struct SendOptions {
 };
 Response send_file(const std::string& path, const SendOptions& options = {});
 Response send_file(Fd file, const SendOptions& options);
-std::string guess_type(std::string_view filename);  // "" when unknown
-std::string usual_extension(
-    std::string_view media_type);  // ".jpg" of "image/jpeg"; "" when unknown
+// Both "" when unknown.
+std::string guess_type(std::string_view filename);
+std::string usual_extension(std::string_view media_type);  // ".jpg" of "image/jpeg"
 
 // Ends the request with an error page. The headers go out with it.
 struct HttpError : std::runtime_error {

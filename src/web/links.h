@@ -14,7 +14,7 @@ std::set<std::string> known_hosts();  // names and addresses that are this box
 std::string fallback_base();          // "https://192.0.2.1:8443"
 
 std::string ext_url(const std::string& endpoint, const Values& values = {});  // shown to its maker
-std::string mail_url(const std::string& endpoint,
-                     const Values& values = {});  // also without a request
+// For mails; also without a request.
+std::string mail_url(const std::string& endpoint, const Values& values = {});
 
 }  // namespace zarn::web
