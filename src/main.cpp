@@ -5,7 +5,6 @@
 #include <csignal>
 #include <cstdio>
 
-#include "accounts/quota.h"
 #include "core/app_log.h"
 #include "core/constants.h"
 #include "core/db.h"
@@ -14,6 +13,7 @@
 #include "platform/log.h"
 #include "platform/server.h"
 #include "routes.h"
+#include "storage/quota.h"
 #include "vault/keys.h"
 #include "web/globals.h"
 
@@ -30,7 +30,7 @@ struct BootStep {
 // The order is binding: firewall, network and datastores are put right before the port opens.
 const std::vector<BootStep>& boot_steps() {
     static const std::vector<BootStep> steps = {
-        {"quota sweeper", accounts::start_quota_sweeper},
+        {"quota sweeper", storage::start_quota_sweeper},
         {"vault key sweeper", vault::start_key_sweeper},
     };
     return steps;

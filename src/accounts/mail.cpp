@@ -3,11 +3,11 @@
 #include "core/constants.h"
 #include "core/embedded.h"
 #include "core/settings.h"
+#include "core/texts.h"
 #include "platform/files.h"
 #include "platform/smtp.h"
 #include "platform/templates.h"
 #include "platform/text.h"
-#include "web/catalogue.h"
 
 namespace zarn::accounts {
 namespace {
@@ -73,7 +73,7 @@ bool mail_configured() {
 
 MailBody branded_email(const std::string& heading, const std::vector<std::string>& paragraphs,
                        const std::optional<MailButton>& button) {
-    std::string tagline = web::text_in("tagline", "en");
+    std::string tagline = t_in("tagline", "en");
     std::string text = heading + "\n\n" + join(paragraphs, "\n\n");
     json_object values{{"heading", heading},
                        {"paragraphs", json_array(paragraphs.begin(), paragraphs.end())},

@@ -61,6 +61,14 @@ bool is_tenant(std::string_view name) {
     return text_of(user_value(name, "role")) == "tenant";
 }
 
+bool is_admin() {
+    const std::string user = session().text("user");
+    if (user.empty()) return false;
+    // Sessions from before there were roles belong to the one administrator of that time.
+    if (!session().values().contains("role")) return user == CONFIG.text("admin_user");
+    return session().text("role") == "admin";
+}
+
 std::vector<std::string> tenant_names() {
     std::vector<std::string> names;
     auto settings = CONFIG.snapshot();

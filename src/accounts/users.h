@@ -20,6 +20,7 @@ json_object web_user(std::string_view name);  // a copy; empty for a name withou
 json user_value(std::string_view name, std::string_view key);  // null when either is missing
 bool is_web_user(std::string_view name);
 bool is_tenant(std::string_view name);
+bool is_admin();  // the signed-in user is an administrator; false when nobody is signed in
 std::vector<std::string> tenant_names();
 
 // Changes one record in place and saves the settings. False, with nothing changed, when the user is

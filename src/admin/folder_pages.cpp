@@ -1,29 +1,29 @@
 // The folder actions of the home page and the file browser: create, rename, move.
-#include "accounts/groups.h"
+#include "accounts/validate.h"
 #include "admin/folders.h"
 #include "admin/forms.h"
 #include "admin/job_paths.h"
 #include "core/constants.h"
 #include "core/show.h"
-#include "files/paths.h"
-#include "host/datastores.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/router.h"
-#include "web/paths.h"
-#include "web/validate.h"
+#include "storage/datastores.h"
+#include "storage/groups.h"
+#include "storage/path_tokens.h"
+#include "storage/paths.h"
 
 namespace zarn::admin {
 namespace {
 
-using accounts::Owners;
+using storage::Owners;
 
 constexpr const char* RESERVED = "That name is reserved for storage datastores.";
 
 // Paths that a form names by token; what can't be read or may not be touched is a bad request.
 std::string sent_path(std::string_view name) {
     try {
-        return files::detok(field(name));
+        return storage::detok(field(name));
     } catch (const ValueError&) {
         fail(400);
     }
@@ -31,19 +31,19 @@ std::string sent_path(std::string_view name) {
 std::string sent_place(std::string_view name) {
     const std::string path = sent_path(name);
     try {
-        return web::safe_subpath(path);
+        return storage::safe_subpath(path);
     } catch (const ValueError&) {
         fail(400);
     }
 }
 
 bool is_datastore_place(const std::string& path) {
-    return parent_path(path) == STORAGE_ROOT && host::is_datastore_name(base_name(path));
+    return parent_path(path) == STORAGE_ROOT && storage::is_datastore_name(base_name(path));
 }
 
 bool is_private_place(const std::string& path) {
     try {
-        web::refuse_private_area(path);
+        storage::refuse_private_area(path);
         return false;
     } catch (const ValueError&) {
         return true;
@@ -79,7 +79,7 @@ std::string rest_note(bool left) {
 // Outside every account's home things keep the owner that they have.
 void give_to_owner(const Owners& owners, const std::string& path, mode_t mode) {
     if (!owners.owning_account(path).empty())
-        accounts::give_to(path, accounts::ownership_for(owners, path, mode));
+        storage::give_to(path, storage::ownership_for(owners, path, mode));
 }
 
 // --- Moving a selection ---
@@ -93,7 +93,7 @@ struct Selection {
 
     void take(const std::string& token) {
         try {
-            const std::string path = web::safe_subpath(files::detok(token));
+            const std::string path = storage::safe_subpath(storage::detok(token));
             const auto status = lstat_of(path);
             if (status && parent_path(path) == destination) return;
             if (status && take(path, status->st_mode)) {
@@ -145,15 +145,15 @@ std::string outcome(const Selection& selection, int jobs) {
 Response make_folder() {
     std::string base;
     try {
-        base = files::detok(field("base"));
+        base = storage::detok(field("base"));
     } catch (const ValueError&) {  // then at the top
     }
     const std::string name = field("folder"),
-                      here = base.empty() ? url_for("index") : files::browse_href(base);
-    if (!web::valid_folder(name)) return back(here, "Invalid folder name.");
+                      here = base.empty() ? url_for("index") : storage::browse_href(base);
+    if (!accounts::valid_folder(name)) return back(here, "Invalid folder name.");
     std::string path;
     try {
-        path = web::safe_subpath(base.empty() ? name : base + "/" + name);
+        path = storage::safe_subpath(base.empty() ? name : base + "/" + name);
     } catch (const ValueError&) {
         return back(here, "Invalid folder path.");
     }
@@ -168,11 +168,11 @@ Response make_folder() {
 }
 
 Response rename_folder() {
-    const std::string here = files::browse_href(sent_path("base")), path = sent_place("path");
+    const std::string here = storage::browse_href(sent_path("base")), path = sent_place("path");
     const std::string name = field("newname"), target = join_path(parent_path(path), name);
     if (const std::string reason = refusal(Owners(), path); !reason.empty())
         return back(here, reason);
-    if (!web::valid_folder(name)) return back(here, "Invalid folder name.");
+    if (!accounts::valid_folder(name)) return back(here, "Invalid folder name.");
     if (is_datastore_place(target)) return back(here, RESERVED);
     if (is_private_place(target)) return back(here, "Invalid folder name.");
     if (target == path) return redirect(here);
@@ -189,7 +189,7 @@ Response rename_folder() {
 }
 
 Response move_folder() {
-    const std::string here = files::browse_href(sent_path("current"));
+    const std::string here = storage::browse_href(sent_path("current"));
     const std::string path = sent_place("path"), destination = sent_place("dest");
     const std::string target = join_path(destination, base_name(path)),
                       name = disp(base_name(path));
@@ -218,10 +218,10 @@ Response move_folder() {
 }
 
 Response move_files() {
-    const std::string chosen = sent_path("dest"), here = files::browse_href(sent_path("current"));
+    const std::string chosen = sent_path("dest"), here = storage::browse_href(sent_path("current"));
     std::string destination;
     try {
-        destination = web::safe_subpath(chosen);
+        destination = storage::safe_subpath(chosen);
     } catch (const ValueError&) {
         return back(here, "Invalid destination folder.");
     }

@@ -7,17 +7,17 @@
 #include <mutex>
 #include <unordered_map>
 
-#include "accounts/groups.h"
 #include "core/constants.h"
 #include "core/show.h"
-#include "files/paths.h"
-#include "host/datastores.h"
+#include "core/texts.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/text.h"
-#include "vault/names.h"
-#include "web/language.h"
-#include "web/paths.h"
+#include "storage/datastores.h"
+#include "storage/groups.h"
+#include "storage/path_tokens.h"
+#include "storage/paths.h"
+#include "storage/vault_names.h"
 
 namespace zarn::admin {
 namespace {
@@ -90,13 +90,13 @@ void add_destinations(json_array& list, const std::string& root, const std::stri
     } catch (const OsError&) {
         return;  // gone, or on a disk that fails
     }
-    list.push_back(
-        {{"tok", files::path_token(relative)},
-         {"depth", depth},
-         {"name", relative.empty() ? web::t("storage_home") : disp(base_name(relative))}});
+    list.push_back({{"tok", storage::path_token(relative)},
+                    {"depth", depth},
+                    {"name", relative.empty() ? t("storage_home") : disp(base_name(relative))}});
     for (const std::string& name : names) {
         if (list.size() >= MOST_DESTINATIONS) return;
-        if (path == STORAGE_ROOT && (web::is_system_entry(name) || vault::is_vault_name(name)))
+        if (path == STORAGE_ROOT &&
+            (storage::is_system_entry(name) || storage::is_vault_name(name)))
             continue;
         add_destinations(list, root, relative.empty() ? name : relative + "/" + name, depth + 1);
     }
@@ -104,33 +104,33 @@ void add_destinations(json_array& list, const std::string& root, const std::stri
 
 }  // namespace
 
-std::string folder_move_block(const accounts::Owners& owners, const std::string& path) {
+std::string folder_move_block(const storage::Owners& owners, const std::string& path) {
     if (path == STORAGE_ROOT || !is_folder(path)) return "missing";
-    if (parent_path(path) == STORAGE_ROOT && host::is_datastore_name(base_name(path)))
+    if (parent_path(path) == STORAGE_ROOT && storage::is_datastore_name(base_name(path)))
         return "datastore";
     if (owners.is_tenant_home(path)) return "tenant";
     if (owners.is_account_root(path)) return "account";
     return owners.accounts_under(path).empty() ? "" : "nested";
 }
 
-void own_folder_tree(const accounts::Owners& owners, const std::string& path) {
+void own_folder_tree(const storage::Owners& owners, const std::string& path) {
     if (owners.owning_account(path).empty()) return;
-    Ownership owner = accounts::ownership_for(owners, path);
+    Ownership owner = storage::ownership_for(owners, path);
     owner.mode = 0750;
-    accounts::give_to(path, owner);
+    storage::give_to(path, owner);
     walk_tree(path, false, [&](const WalkEntry& entry) {
         if (entry.type == DT_LNK) return false;
         owner.mode = entry.type == DT_DIR ? 0750 : 0640;
         const std::string name(entry.name);
-        accounts::give_to(Fd(::openat(entry.folder, name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC)),
-                          owner);
+        storage::give_to(Fd(::openat(entry.folder, name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC)),
+                         owner);
         return true;
     });
 }
 
 json_array dest_folders(const std::string& root) {
     json_array list;
-    add_destinations(list, root.empty() ? web::jail_root() : root, "", 0);
+    add_destinations(list, root.empty() ? storage::jail_root() : root, "", 0);
     return list;
 }
 

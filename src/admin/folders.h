@@ -4,19 +4,19 @@
 #include <string>
 #include <vector>
 
-#include "accounts/owners.h"
 #include "platform/http.h"
 #include "platform/json.h"
+#include "storage/owners.h"
 
 namespace zarn::admin {
 
 // Why a folder may not be moved, renamed or deleted: "missing", "datastore", "tenant", "account" or
 // "nested" (it holds homes of accounts); "" when it may. `path` as safe_subpath() gives it.
-std::string folder_move_block(const accounts::Owners& owners, const std::string& path);
+std::string folder_move_block(const storage::Owners& owners, const std::string& path);
 
 // Gives a moved tree to the account that owns its new place, if there is one. What can't be given
 // stays as it is.
-void own_folder_tree(const accounts::Owners& owners, const std::string& path);
+void own_folder_tree(const storage::Owners& owners, const std::string& path);
 
 // The folders below a root (by default the signed-in user's), for choosing one: tok, depth, name.
 json_array dest_folders(const std::string& root = "");

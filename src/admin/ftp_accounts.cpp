@@ -7,29 +7,29 @@
 #include <mutex>
 
 #include "accounts/ftp_service.h"
-#include "accounts/groups.h"
-#include "accounts/quota.h"
-#include "accounts/sizes.h"
 #include "accounts/users.h"
+#include "accounts/validate.h"
 #include "admin/folders.h"
 #include "admin/forms.h"
 #include "core/constants.h"
 #include "core/show.h"
-#include "host/datastores.h"
+#include "core/texts.h"
 #include "platform/log.h"
 #include "platform/process.h"
 #include "platform/router.h"
+#include "storage/datastores.h"
+#include "storage/groups.h"
+#include "storage/paths.h"
+#include "storage/quota.h"
+#include "storage/sizes.h"
 #include "web/guards.h"
 #include "web/hooks.h"
-#include "web/language.h"
 #include "web/pages.h"
-#include "web/paths.h"
-#include "web/validate.h"
 
 namespace zarn::admin {
 namespace {
 
-using accounts::Owners;
+using storage::Owners;
 
 Response back_home(const std::string& text, const std::string& category = "err") {
     return back(url_for("index"), text, category);
@@ -70,15 +70,15 @@ std::string chosen_folder(const std::string& usual, const std::string& unnamed) 
 
 // The path of a home, if an account may live there. The text of the ValueError is for the user.
 std::string checked_home(const std::string& folder) {
-    if (!web::valid_folder_path(folder)) throw ValueError("Invalid folder name.");
+    if (!accounts::valid_folder_path(folder)) throw ValueError("Invalid folder name.");
     std::string path;
     try {
-        path = web::safe_storage_path(folder);
+        path = storage::safe_storage_path(folder);
     } catch (const ValueError&) {
         throw ValueError("Invalid folder path.");
     }
     if (path == STORAGE_ROOT) throw ValueError("Invalid folder path.");
-    if (parent_path(path) == STORAGE_ROOT && host::is_datastore_name(base_name(path)))
+    if (parent_path(path) == STORAGE_ROOT && storage::is_datastore_name(base_name(path)))
         throw ValueError(
             "An FTP account can't be homed on a datastore. Use a subfolder inside it.");
     return path;
@@ -104,16 +104,16 @@ Home prepare_home(const std::string& path, const std::string& account) {
     const Owners owners;
     const std::string incumbent = owners.owning_account(path);
     if (!incumbent.empty() && incumbent != account) {
-        home.group = accounts::acct_group(incumbent);
+        home.group = storage::acct_group(incumbent);
         home.belongs_to_another = !home.is_new;
     } else {
         std::string tenant = owners.owning_tenant_of(path);
-        if (tenant.empty() && !web::is_admin()) tenant = session().text("user");
-        home.group = accounts::ensure_tenant_group(tenant.empty() ? account : tenant);
+        if (tenant.empty() && !accounts::is_admin()) tenant = session().text("user");
+        home.group = storage::ensure_tenant_group(tenant.empty() ? account : tenant);
     }
     // Who lives further down with another group must still get through.
     for (const std::string& inner : owners.accounts_under(path))
-        if (inner != account && accounts::acct_group(inner) != home.group) home.mode = 0751;
+        if (inner != account && storage::acct_group(inner) != home.group) home.mode = 0751;
     return home;
 }
 
@@ -143,9 +143,9 @@ bool is_suspended(const std::string& home) {
 RunResult set_password(const std::string& account, const std::string& password,
                        const std::string& home) {
     RunResult result;
-    accounts::with_quota_lock([&] {
+    storage::with_quota_lock([&] {
         result = run({"chpasswd"}, {.input = account + ":" + password + "\n"});
-        if (is_suspended(home)) accounts::set_ftp_locked({account}, true);
+        if (is_suspended(home)) storage::set_ftp_locked({account}, true);
     });
     return result;
 }
@@ -157,7 +157,7 @@ RunResult set_password(const std::string& account, const std::string& password,
 std::string delete_account(const std::string& name) {
     const RunResult result = run({"userdel", name});
     if (!result.ok() && system_user_exists(name)) return complaint(result);
-    accounts::userlist_remove(name);
+    storage::userlist_remove(name);
     return "";
 }
 
@@ -176,7 +176,7 @@ std::string roll_back(const std::string& name, const Home& home, const std::stri
 // The list comes first: only from there can people delete what a power cut leaves half made.
 void make_user(const std::string& name, const Home& home) {
     try {
-        accounts::userlist_add(name);
+        storage::userlist_add(name);
     } catch (const OsError& error) {
         leave(home);
         throw ValueError("Could not finish creating the account: " + error.reason());
@@ -188,7 +188,7 @@ void make_user(const std::string& name, const Home& home) {
     constexpr int NAME_IN_USE = 9;
     // With any other status it may have made the user all the same.
     if (result.status != NAME_IN_USE) throw ValueError(roll_back(name, home, problem));
-    accounts::userlist_remove(name);
+    storage::userlist_remove(name);
     leave(home);
     throw ValueError(problem);
 }
@@ -209,12 +209,12 @@ void finish_account(const std::string& name, const std::string& password, const 
 
 // Checks a form for a new account; the text of the ValueError is for the user.
 void check_new_account(const std::string& name, const std::string& password) {
-    if (!web::valid_username(name))
+    if (!accounts::valid_username(name))
         throw ValueError(
             "Invalid username. Use lowercase letters, digits, _ and - (start with a letter).");
     if (RESERVED_ACCOUNTS.contains(name))
         throw ValueError("'" + name + "' is reserved by the system and cannot be used.");
-    if (const auto problem = web::password_policy_error(password)) throw ValueError(*problem);
+    if (const auto problem = accounts::password_policy_error(password)) throw ValueError(*problem);
 }
 
 std::string create_account(const std::string& name, const std::string& password) {
@@ -236,8 +236,8 @@ std::string create_account(const std::string& name, const std::string& password)
 // --- Editing ---
 
 // The account that a request names, if the signed-in user may touch it: 404 or 403 otherwise.
-const accounts::FtpAccount& named_account(const Owners& owners, const std::string& name) {
-    const auto account = web::valid_username(name) ? owners.account(name) : nullptr;
+const storage::FtpAccount& named_account(const Owners& owners, const std::string& name) {
+    const auto account = accounts::valid_username(name) ? owners.account(name) : nullptr;
     if (!account) fail(404);
     if (!owners.account_in_jail(name)) fail(403);
     return *account;
@@ -245,13 +245,13 @@ const accounts::FtpAccount& named_account(const Owners& owners, const std::strin
 
 // An account of a suspended tenant is locked; it isn't any more once it lives elsewhere.
 void follow_suspension(const std::string& account, const std::string& from, const std::string& to) {
-    accounts::with_quota_lock([&] {
+    storage::with_quota_lock([&] {
         const bool suspended = is_suspended(to);
-        if (is_suspended(from) != suspended) accounts::set_ftp_locked({account}, suspended);
+        if (is_suspended(from) != suspended) storage::set_ftp_locked({account}, suspended);
     });
 }
 
-void change_home(const accounts::FtpAccount& account, const std::string& path) {
+void change_home(const storage::FtpAccount& account, const std::string& path) {
     const std::lock_guard lock(accounts_lock());
     const Home home = prepare_home(path, account.name);
     const RunResult result = run({"usermod", "-d", path, account.name});
@@ -266,7 +266,7 @@ void change_home(const accounts::FtpAccount& account, const std::string& path) {
         leave(home);
         throw ValueError("Failed to change folder: " + std::string(error.what()));
     }
-    if (accounts::acct_group(account.name) != home.group) {
+    if (storage::acct_group(account.name) != home.group) {
         const RunResult regrouped = run({"usermod", "-g", home.group, account.name});
         if (!regrouped.ok())
             log_warning("usermod -g %s %s failed: %s", home.group, account.name,
@@ -276,10 +276,11 @@ void change_home(const accounts::FtpAccount& account, const std::string& path) {
 }
 
 // Applies an edit form and names what changed. The text of the ValueError is for the user.
-std::vector<std::string> apply_edit(const accounts::FtpAccount& account) {
+std::vector<std::string> apply_edit(const storage::FtpAccount& account) {
     const std::string password = request().form().get("password");
     if (!password.empty())
-        if (const auto problem = web::password_policy_error(password)) throw ValueError(*problem);
+        if (const auto problem = accounts::password_policy_error(password))
+            throw ValueError(*problem);
     const std::string folder = chosen_folder("", ""),
                       path = folder.empty() ? "" : checked_home(folder);
 
@@ -287,22 +288,22 @@ std::vector<std::string> apply_edit(const accounts::FtpAccount& account) {
     if (!password.empty()) {
         const RunResult result = set_password(account.name, password, account.real_home);
         if (!result.ok()) throw ValueError("Failed to set password: " + complaint(result));
-        changes.push_back(web::t("ftp_edit_pw_done"));
+        changes.push_back(t("ftp_edit_pw_done"));
     }
     if (!path.empty() && path != account.real_home) {
         change_home(account, path);
-        changes.push_back(web::t("ftp_edit_folder_done"));
+        changes.push_back(t("ftp_edit_folder_done"));
     }
     return changes;
 }
 
-Response edit_page(const accounts::FtpAccount& account) {
-    const std::string jail = web::jail_root();
+Response edit_page(const storage::FtpAccount& account) {
+    const std::string jail = storage::jail_root();
     const std::string home =
         account.real_home == jail ? "." : disp(account.real_home.substr(jail.size() + 1));
     return web::page("EDIT_FTP", {{"acct", account.name},
                                   {"cur_folder", home},
-                                  {"folder_tree", accounts::list_folder_tree()}});
+                                  {"folder_tree", storage::list_folder_tree()}});
 }
 
 // --- Deleting ---
@@ -317,7 +318,7 @@ std::vector<std::string> living_in(const Owners& owners, const std::string& fold
 }
 
 // What became of a deleted account's folder, as the end of the message.
-std::string after_folder(const accounts::FtpAccount& account, bool purge) {
+std::string after_folder(const storage::FtpAccount& account, bool purge) {
     const Owners owners;
     if (purge && account.has_unix_user) {
         if (const auto names = living_in(owners, account.real_home); !names.empty())
@@ -348,10 +349,10 @@ Response add_user() {
     const std::string name = field("username"), password = request().form().get("password");
     const std::lock_guard lock(accounts_lock());
     if (auto ended = web::enforce_session_epoch()) return *ended;  // while this one waited
-    if (!web::is_admin() && Owners().tenant_ftp_accounts(session().text("user")).size() >=
-                                size_t(FTP_ACCOUNTS_PER_TENANT))
+    if (!accounts::is_admin() && Owners().tenant_ftp_accounts(session().text("user")).size() >=
+                                     size_t(FTP_ACCOUNTS_PER_TENANT))
         return back_home(
-            fill(web::t("ftp_limit_reached"), {{"n", std::to_string(FTP_ACCOUNTS_PER_TENANT)}}));
+            fill(t("ftp_limit_reached"), {{"n", std::to_string(FTP_ACCOUNTS_PER_TENANT)}}));
     try {
         return back_home(create_account(name, password), "ok");
     } catch (const ValueError& error) {
@@ -368,9 +369,9 @@ Response edit_user() {
     if (!posted) return edit_page(account);
     try {
         const auto changes = apply_edit(account);
-        if (changes.empty()) return back_home(web::t("ftp_edit_nochange"), "ok");
-        return back_home(
-            fill(web::t("ftp_edit_saved"), {{"u", name}, {"what", join(changes, ", ")}}), "ok");
+        if (changes.empty()) return back_home(t("ftp_edit_nochange"), "ok");
+        return back_home(fill(t("ftp_edit_saved"), {{"u", name}, {"what", join(changes, ", ")}}),
+                         "ok");
     } catch (const ValueError& error) {
         return back(url_for("edit_user", {{"username", name}}), error.what());
     }
@@ -378,8 +379,8 @@ Response edit_user() {
 
 Response reset_pw() {
     const std::string name = field("username"), password = request().form().get("password");
-    if (!web::valid_username(name)) return back_home("Invalid request.");
-    if (const auto problem = web::password_policy_error(password)) return back_home(*problem);
+    if (!accounts::valid_username(name)) return back_home("Invalid request.");
+    if (const auto problem = accounts::password_policy_error(password)) return back_home(*problem);
     const Owners owners;
     const RunResult result = set_password(name, password, named_account(owners, name).real_home);
     if (!result.ok()) return back_home("Failed to reset password: " + trim(result.err));
@@ -388,11 +389,11 @@ Response reset_pw() {
 
 Response del_user() {
     const std::string name = field("username");
-    if (!web::valid_username(name)) fail(400);
+    if (!accounts::valid_username(name)) fail(400);
     const Owners owners;
     const auto account = owners.account(name);
     // A name that is only left in the list belongs to nobody's area.
-    if (!account || !(account->has_unix_user ? owners.account_in_jail(name) : web::is_admin()))
+    if (!account || !(account->has_unix_user ? owners.account_in_jail(name) : accounts::is_admin()))
         fail(403);
     const std::string problem = [&] {
         const std::lock_guard lock(accounts_lock());

@@ -1,16 +1,17 @@
 #include "admin/logs_page.h"
+#include "accounts/users.h"
 
 #include <fcntl.h>
 #include <unistd.h>
 
 #include "core/constants.h"
 #include "core/show.h"
+#include "core/texts.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/router.h"
 #include "platform/text.h"
 #include "web/guards.h"
-#include "web/language.h"
 #include "web/pages.h"
 
 namespace zarn::admin {
@@ -62,7 +63,7 @@ std::string tail_log(const std::string& path, size_t max_bytes, size_t max_lines
 }
 
 Response logs_page() {
-    if (!web::is_admin()) fail(403);
+    if (!accounts::is_admin()) fail(403);
     const auto status = stat_of(APP_LOG_FILE);
     int backups = 0;
     for (int number = 1; number <= 9; number++) backups += exists(rotated(number));
@@ -72,12 +73,12 @@ Response logs_page() {
 }
 
 Response logs_purge() {
-    if (!web::is_admin()) fail(403);
+    if (!accounts::is_admin()) fail(403);
     // Emptied in place: the log is open, and goes on at the new end.
     Fd(::open(APP_LOG_FILE.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644));
     for (int number = 1; number <= 9; number++) ::unlink(rotated(number).c_str());
     log_info("logs purged by %s", session().text("user"));
-    flash(web::t("logs_purged"));
+    flash(t("logs_purged"));
     return redirect(url_for("logs_page"));
 }
 

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "accounts/owners.h"
-#include "accounts/quota.h"
 #include "accounts/users.h"
 #include "admin/ftp_accounts.h"
 #include "core/constants.h"
@@ -14,8 +12,10 @@
 #include "platform/log.h"
 #include "platform/text.h"
 #include "scheduler/jobs.h"
+#include "storage/owners.h"
+#include "storage/quota.h"
+#include "storage/vault_names.h"
 #include "vault/keys.h"
-#include "vault/names.h"
 
 namespace zarn::admin {
 namespace {
@@ -47,7 +47,7 @@ void delete_password_manager(const std::string& owner) {
 // Nobody would ever unlock the accounts that stay.
 void end_suspension(const std::string& name) {
     if (truthy(accounts::user_value(name, "ftp_suspended")))
-        accounts::set_ftp_locked(accounts::Owners().tenant_ftp_accounts(name), false);
+        storage::set_ftp_locked(storage::Owners().tenant_ftp_accounts(name), false);
 }
 
 // A vault folder that stays is hidden only as long as somebody knows whose it was.
@@ -75,12 +75,12 @@ TenantDeletion delete_tenant(const std::string& name, bool purge) {
     result.jobs = scheduler::delete_jobs_of(name);
     if (result.jobs) log_info("tenant %r deleted: removed %d scheduler job(s)", name, result.jobs);
     delete_password_manager(name);
-    const std::string vault = vault::vault_dir_for(name);
+    const std::string vault = storage::vault_dir_for(name);
     if (purge) {
         delete_folder(join_path(STORAGE_ROOT, name), "its folder", result);
         delete_folder(vault, "its vault", result);
     }
-    accounts::with_quota_lock([&] {  // no enforcement comes between
+    storage::with_quota_lock([&] {  // no enforcement comes between
         end_suspension(name);
         CONFIG.update([&](json_object& settings) {
             if (exists(vault)) retire_vault(settings, name);

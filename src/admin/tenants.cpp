@@ -4,27 +4,27 @@
 
 #include <algorithm>
 
-#include "accounts/groups.h"
+#include "accounts/links.h"
 #include "accounts/mail.h"
 #include "accounts/passwords.h"
-#include "accounts/quota.h"
-#include "accounts/sizes.h"
 #include "accounts/users.h"
+#include "accounts/validate.h"
 #include "admin/forms.h"
 #include "admin/tenant_deletion.h"
 #include "core/constants.h"
 #include "core/show.h"
-#include "files/paths.h"
-#include "host/datastores.h"
+#include "core/texts.h"
 #include "platform/clock.h"
 #include "platform/log.h"
 #include "platform/router.h"
-#include "vault/names.h"
+#include "storage/datastores.h"
+#include "storage/groups.h"
+#include "storage/path_tokens.h"
+#include "storage/quota.h"
+#include "storage/sizes.h"
+#include "storage/vault_names.h"
 #include "web/guards.h"
-#include "web/language.h"
-#include "web/links.h"
 #include "web/pages.h"
-#include "web/validate.h"
 
 namespace zarn::admin {
 namespace {
@@ -52,19 +52,19 @@ std::optional<int64_t> parse_quota_gb(const std::string& text) {
 json_array list_tenants() {
     auto names = accounts::tenant_names();
     std::sort(names.begin(), names.end());
-    const accounts::Owners owners;
+    const storage::Owners owners;
     std::vector<std::string> folders;
     for (const auto& name : names) {
         folders.push_back(home_of(name));
-        folders.push_back(vault::vault_dir_for(name));
+        folders.push_back(storage::vault_dir_for(name));
     }
-    const auto sizes = accounts::shown_sizes(folders);
+    const auto sizes = storage::shown_sizes(folders);
     json_array rows;
     for (size_t i = 0; i < names.size(); i++) {
         const uint64_t used = sizes[2 * i] + sizes[2 * i + 1],
-                       quota = accounts::user_quota_bytes(names[i]);
+                       quota = storage::user_quota_bytes(names[i]);
         rows.push_back({{"name", names[i]},
-                        {"href", files::browse_href(names[i])},
+                        {"href", storage::browse_href(names[i])},
                         {"email", text_of(accounts::user_value(names[i], "email"))},
                         {"accounts", owners.tenant_ftp_accounts(names[i]).size()},
                         {"size", human(double(used))},
@@ -87,20 +87,21 @@ struct NewTenant {
 // An ordinary folder "bob.vault" would become the vault of a new tenant "bob": hidden, and deleted
 // with it.
 bool takes_a_folder(const std::string& name) {
-    const std::string vault = vault::vault_dir_for(name);
-    return lstat_of(home_of(name)) || (lstat_of(vault) && !vault::is_vault_name(base_name(vault)));
+    const std::string vault = storage::vault_dir_for(name);
+    return lstat_of(home_of(name)) ||
+           (lstat_of(vault) && !storage::is_vault_name(base_name(vault)));
 }
 
 std::optional<std::string> problem_with(const NewTenant& tenant) {
-    if (!web::valid_username(tenant.name))
+    if (!accounts::valid_username(tenant.name))
         return "Invalid tenant name. Use lowercase letters, digits, _ and - (start with a letter).";
-    if (auto problem = web::password_policy_error(tenant.password)) return problem;
-    if (!web::valid_email(tenant.email)) return BAD_EMAIL;
+    if (auto problem = accounts::password_policy_error(tenant.password)) return problem;
+    if (!accounts::valid_email(tenant.email)) return BAD_EMAIL;
     if (RESERVED_ACCOUNTS.contains(tenant.name))
         return "'" + tenant.name + "' is reserved by the system and cannot be used.";
     if (accounts::is_web_user(tenant.name))
         return "A web user named '" + tenant.name + "' already exists.";
-    if (host::is_datastore_name(tenant.name))
+    if (storage::is_datastore_name(tenant.name))
         return "That name is reserved for storage datastores.";
     if (takes_a_folder(tenant.name))
         return "'" + tenant.name +
@@ -138,7 +139,7 @@ std::string welcome(const NewTenant& tenant) {
                                  "Username: " + tenant.name, "Password: " + tenant.password,
                                  "Please sign in and change your password under Settings. You can "
                                  "also use “Forgot password?” on the sign-in page at any time."},
-                                accounts::MailButton{"Sign in", web::mail_url("login")}));
+                                accounts::MailButton{"Sign in", accounts::mail_url("login")}));
     return result.ok ? " A welcome email was sent."
                      : " (welcome email failed: " + result.detail + ")";
 }
@@ -146,7 +147,7 @@ std::string welcome(const NewTenant& tenant) {
 // --- Editing ---
 
 Response edit_page(const std::string& name) {
-    const auto status = accounts::quota_on_view(name);
+    const auto status = storage::quota_on_view(name);
     if (!status) return to_list("Invalid request.");
     return web::page("TENANT_EDIT",
                      {{"tn",
@@ -157,7 +158,7 @@ Response edit_page(const std::string& name) {
                         {"over", status->over},
                         {"used_h", status->used_h},
                         {"cap_h", status->cap_h},
-                        {"accounts", accounts::Owners().tenant_ftp_accounts(name).size()}}},
+                        {"accounts", storage::Owners().tenant_ftp_accounts(name).size()}}},
                       {"mail_on", accounts::mail_configured()}});
 }
 
@@ -168,7 +169,7 @@ accounts::MailBody new_password_mail(const std::string& name, const std::string&
          "An administrator reset your ZarnStorage password. Your new sign-in details are below.",
          "Username: " + name, "New password: " + password,
          "Please sign in and change it under Settings if you like."},
-        accounts::MailButton{"Sign in", web::mail_url("login")});
+        accounts::MailButton{"Sign in", accounts::mail_url("login")});
 }
 
 accounts::MailBody set_password_mail(const std::string& name) {
@@ -180,7 +181,7 @@ accounts::MailBody set_password_mail(const std::string& name) {
          "If you didn't expect this, you can ignore this email."},
         accounts::MailButton{
             "Set password",
-            web::mail_url("reset_web", {{"token", accounts::make_reset_token(name)}})});
+            accounts::mail_url("reset_web", {{"token", accounts::make_reset_token(name)}})});
 }
 
 }  // namespace
@@ -199,7 +200,7 @@ Response tenant_add() {
     } catch (const OsError& error) {
         return to_list("Could not create folder: " + error.reason());
     }
-    accounts::ensure_tenant_group(tenant.name);
+    storage::ensure_tenant_group(tenant.name);
     if (!store_tenant(tenant))
         return to_list("A web user named '" + tenant.name + "' already exists.");
     return to_list("Tenant '" + tenant.name + "' created." + welcome(tenant), "ok");
@@ -239,33 +240,33 @@ Response tenant_edit(const std::string& sent_name) {
     if (request().method != "POST") return edit_page(name);
 
     const std::string here = url_for("tenant_edit", {{"name", name}}), email = field("email");
-    if (!web::valid_email(email)) return back(here, BAD_EMAIL);
+    if (!accounts::valid_email(email)) return back(here, BAD_EMAIL);
     const auto quota = parse_quota_gb(request().form().get("quota_gb"));
     if (!quota) return back(here, BAD_QUOTA);
     accounts::change_user(name, [&](json_object& record) {
         record["email"] = email;
         record["quota_gb"] = *quota;
     });
-    accounts::apply_quota_enforcement(name);
-    return to_list(web::t("email_saved"), "ok");
+    storage::apply_quota_enforcement(name);
+    return to_list(t("email_saved"), "ok");
 }
 
 Response ftp_enable() {
-    const bool admin = web::is_admin();
+    const bool admin = accounts::is_admin();
     const std::string name = admin ? field("username") : session().text("user");
     if (!accounts::is_tenant(name)) fail(403);
     const std::string here = admin ? url_for("tenant_edit", {{"name", name}}) : url_for("index");
-    switch (accounts::reenable_ftp(name)) {
-        case accounts::Reenabled::still_over:
-            return back(here, web::t("ftp_still_over"));
-        case accounts::Reenabled::partly:
+    switch (storage::reenable_ftp(name)) {
+        case storage::Reenabled::still_over:
+            return back(here, t("ftp_still_over"));
+        case storage::Reenabled::partly:
             log_error("quota: manual re-enable could not unlock every account for %s", name);
-            return back(here, web::t("ftp_enable_partial"));
-        case accounts::Reenabled::done:
+            return back(here, t("ftp_enable_partial"));
+        case storage::Reenabled::done:
             break;
     }
     log_info("quota: FTP manually enabled tenant=%s by=%s", name, session().text("user"));
-    return back(here, web::t("ftp_enabled_ok"), "ok");
+    return back(here, t("ftp_enabled_ok"), "ok");
 }
 
 Response tenant_reset() {
@@ -278,7 +279,7 @@ Response tenant_reset() {
             "account in Settings first.");
     if (email.empty())
         return to_list("'" + name + "' has no email on file, so the new password can't be sent.");
-    const std::string password = web::gen_password();
+    const std::string password = accounts::gen_password();
     const auto sent = accounts::send_mail(email, "Your ZarnStorage password was reset",
                                           new_password_mail(name, password));
     // Only a password that has reached its owner comes into force.

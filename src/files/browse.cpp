@@ -3,13 +3,13 @@
 #include "admin/folders.h"
 #include "core/show.h"
 #include "files/listing.h"
-#include "files/paths.h"
 #include "files/search.h"
 #include "files/upload_links.h"
 #include "platform/files.h"
 #include "platform/text.h"
+#include "storage/path_tokens.h"
+#include "storage/paths.h"
 #include "web/pages.h"
-#include "web/paths.h"
 
 namespace zarn::files {
 namespace {
@@ -17,7 +17,7 @@ namespace {
 std::string asked_folder(const std::string& subpath) {
     const std::string token = request().query.get("t");
     try {
-        std::string folder = web::safe_subpath(token.empty() ? subpath : detok(token));
+        std::string folder = storage::safe_subpath(token.empty() ? subpath : storage::detok(token));
         if (is_folder(folder)) return folder;
     } catch (const ValueError&) {
     }
@@ -31,7 +31,7 @@ json_array crumbs_of(const std::string& relative) {
         const size_t start = end ? end + 1 : 0;
         end = std::min(relative.find('/', start), relative.size());
         crumbs.push_back({{"name", disp(relative.substr(start, end - start))},
-                          {"href", browse_href(relative.substr(0, end))}});
+                          {"href", storage::browse_href(relative.substr(0, end))}});
     }
     return crumbs;
 }
@@ -39,7 +39,7 @@ json_array crumbs_of(const std::string& relative) {
 }  // namespace
 
 Response browse(const std::string& subpath) {
-    const std::string folder = asked_folder(subpath), relative = rel_path(folder);
+    const std::string folder = asked_folder(subpath), relative = storage::rel_path(folder);
     const std::string parent = parent_path(relative), query = trim(request().query.get("q"));
 
     SearchResult shown;
@@ -52,13 +52,13 @@ Response browse(const std::string& subpath) {
     return web::page("BROWSE",
                      {{"entries", std::move(shown.entries)},
                       {"crumbs", crumbs_of(relative)},
-                      {"parent_href", parent.empty() ? json() : json(browse_href(parent))},
+                      {"parent_href", parent.empty() ? json() : json(storage::browse_href(parent))},
                       {"at_root", relative.empty()},
                       {"current", disp(relative)},
-                      {"current_tok", path_token(relative)},
+                      {"current_tok", storage::path_token(relative)},
                       {"n_files", selectable},
                       {"folders", admin::dest_folders()},
-                      {"here_href", browse_href(relative)},
+                      {"here_href", storage::browse_href(relative)},
                       {"UL_DEFAULT_HOURS", upload_link_hours_default()},
                       {"search_q", query},
                       {"search_truncated", shown.truncated}});

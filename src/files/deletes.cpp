@@ -4,14 +4,14 @@
 
 #include <algorithm>
 
-#include "accounts/owners.h"
 #include "admin/folders.h"
 #include "core/constants.h"
 #include "core/show.h"
-#include "files/paths.h"
 #include "platform/log.h"
 #include "platform/text.h"
-#include "web/paths.h"
+#include "storage/owners.h"
+#include "storage/path_tokens.h"
+#include "storage/paths.h"
 
 namespace zarn::files {
 namespace {
@@ -19,7 +19,7 @@ namespace {
 // The path that a form field's token names; 400 for what is no token.
 std::string form_path(const char* field) {
     try {
-        return detok(trim(request().form().get(field)));
+        return storage::detok(trim(request().form().get(field)));
     } catch (const ValueError&) {
         fail(400);
     }
@@ -27,7 +27,7 @@ std::string form_path(const char* field) {
 
 std::string confined(const std::string& relative_path) {
     try {
-        return web::safe_subpath(relative_path);
+        return storage::safe_subpath(relative_path);
     } catch (const ValueError&) {
         fail(400);
     }
@@ -35,7 +35,7 @@ std::string confined(const std::string& relative_path) {
 
 // Why a folder has to stay, in words for its user; "" when it may go.
 std::string refusal(const std::string& folder) {
-    const accounts::Owners owners;
+    const storage::Owners owners;
     const std::string reason = admin::folder_move_block(owners, folder);
     if (reason.empty()) return "";
     if (reason == "datastore")
@@ -59,9 +59,9 @@ std::string refusal(const std::string& folder) {
 }
 
 // One entry of a selection. False when it is still there, or never was.
-bool remove_entry(const accounts::Owners& owners, const std::string& token) {
+bool remove_entry(const storage::Owners& owners, const std::string& token) {
     try {
-        const std::string path = web::safe_subpath(detok(token));
+        const std::string path = storage::safe_subpath(storage::detok(token));
         const auto status = lstat_of(path);
         if (!status) return false;
         if (S_ISDIR(status->st_mode))
@@ -77,7 +77,7 @@ bool remove_entry(const accounts::Owners& owners, const std::string& token) {
 }  // namespace
 
 Response del_file() {
-    const std::string file = form_path("path"), back = browse_href(form_path("base"));
+    const std::string file = form_path("path"), back = storage::browse_href(form_path("base"));
     const std::string path = confined(file);
     try {
         if (is_file(path) && remove_file(path))
@@ -91,7 +91,7 @@ Response del_file() {
 }
 
 Response del_folder() {
-    const std::string folder = form_path("path"), back = browse_href(form_path("base"));
+    const std::string folder = form_path("path"), back = storage::browse_href(form_path("base"));
     const std::string path = confined(folder);
     if (const std::string why = refusal(path); !why.empty())
         flash(why, "err");
@@ -103,10 +103,10 @@ Response del_folder() {
 }
 
 Response del_selected() {
-    const std::string back = browse_href(form_path("base"));
+    const std::string back = storage::browse_href(form_path("base"));
     const auto tokens = request().form().all("srcs");
     const int64_t count = std::min<int64_t>(int64_t(tokens.size()), DELETE_SELECTED_MAX);
-    const accounts::Owners owners;
+    const storage::Owners owners;
     const int64_t gone = std::count_if(tokens.begin(), tokens.begin() + count,
                                        [&](auto& token) { return remove_entry(owners, token); });
     const int64_t failed = count - gone;

@@ -7,11 +7,11 @@
 #include "core/show.h"
 #include "files/guest_url.h"
 #include "files/hours.h"
-#include "files/paths.h"
 #include "platform/clock.h"
 #include "platform/crypto.h"
 #include "platform/text.h"
-#include "web/paths.h"
+#include "storage/path_tokens.h"
+#include "storage/paths.h"
 
 namespace zarn::files {
 namespace {
@@ -44,7 +44,7 @@ Response download(const std::string& subpath) {
     const std::string token = request().query.get("t");
     std::string path;
     try {
-        path = web::safe_subpath(token.empty() ? subpath : detok(token));
+        path = storage::safe_subpath(token.empty() ? subpath : storage::detok(token));
     } catch (const ValueError&) {
         fail(404);
     }
@@ -58,7 +58,7 @@ Response make_link() {
     };
     std::string path;
     try {
-        path = web::safe_subpath(detok(request().form().get("path")));
+        path = storage::safe_subpath(storage::detok(request().form().get("path")));
     } catch (const ValueError&) {
         return refuse("bad path", 400);
     }
@@ -83,7 +83,7 @@ Response dl(const std::string& token) {
     // the file, or of a folder above it, could lead to files that nobody gave away.
     const std::string& path = link->text;
     try {
-        web::refuse_private_area(path);
+        storage::refuse_private_area(path);
     } catch (const ValueError&) {
         fail(404);
     }

@@ -1,18 +1,18 @@
 #include "files/guest_upload.h"
 
-#include "accounts/quota.h"
 #include "core/constants.h"
 #include "core/show.h"
 #include "files/link_passwords.h"
-#include "files/paths.h"
 #include "files/store.h"
 #include "files/upload_links.h"
 #include "platform/log.h"
 #include "platform/router.h"
 #include "scheduler/jobs.h"
+#include "storage/path_tokens.h"
+#include "storage/paths.h"
+#include "storage/quota.h"
 #include "web/globals.h"
 #include "web/login_log.h"
-#include "web/paths.h"
 
 namespace zarn::files {
 namespace {
@@ -33,7 +33,7 @@ std::optional<UploadLink> open_link(const std::string& secret) {
 std::string target_of(const UploadLink& link) {
     try {
         const std::string folder =
-            web::safe_storage_path(link.target_dir, scheduler::owner_jail(link.emitter));
+            storage::safe_storage_path(link.target_dir, scheduler::owner_jail(link.emitter));
         return is_folder(folder) ? folder : "";
     } catch (const ValueError&) {
         return "";
@@ -49,7 +49,7 @@ std::optional<Response> refuse_early(const UploadLink& link) {
     if (declared <= FRAMING) return {};
     if (const std::string refusal = link.refusal(declared - FRAMING); !refusal.empty())
         return told(refusal, 413);
-    if (accounts::quota_would_exceed(link.emitter, declared - FRAMING)) return told("quota", 413);
+    if (storage::quota_would_exceed(link.emitter, declared - FRAMING)) return told("quota", 413);
     return {};
 }
 
@@ -76,7 +76,7 @@ std::string admit_or_remove(const UploadLink& link, const std::string& folder,
 Response receive(const UploadLink& link, const std::string& folder) {
     FilePart* part = request().file("file");
     if (!part || part->filename.empty()) return told("No file.", 400);
-    const std::string name = secure_filename(part->filename);
+    const std::string name = storage::secure_filename(part->filename);
     if (name.empty()) return told("Bad file name.", 400);
     if (DANGEROUS_EXTS.contains(lower(split_extension(name).second))) return told("blocked", 400);
     if (!stays_in(folder, name)) return told("invalid", 400);

@@ -1,13 +1,13 @@
 #include "files/guest_url.h"
 
+#include "accounts/links.h"
 #include "host/public_dl.h"
 #include "platform/text.h"
-#include "web/links.h"
 
 namespace zarn::files {
 
 std::string guest_url(const std::string& endpoint, const Values& values) {
-    const std::string url = web::ext_url(endpoint, values);
+    const std::string url = accounts::ext_url(endpoint, values);
     const size_t scheme = url.find("://");
     if (!host::public_dl_enabled() || scheme == url.npos) return url;
 

@@ -4,12 +4,12 @@
 #include <semaphore>
 
 #include "accounts/passwords.h"
+#include "accounts/validate.h"
 #include "core/constants.h"
+#include "core/texts.h"
 #include "platform/text.h"
-#include "web/language.h"
 #include "web/lockout.h"
 #include "web/login_log.h"
-#include "web/validate.h"
 
 namespace zarn::files {
 namespace {
@@ -48,11 +48,11 @@ std::optional<Response> refuse_guest(const UploadLink& link) {
 }
 
 std::optional<std::string> uplink_pw_policy_error(const std::string& password) {
-    if (auto problem = web::password_policy_error(password)) return problem;
+    if (auto problem = accounts::password_policy_error(password)) return problem;
     // The guest's page sends it in a header, which carries nothing else.
     const bool ascii =
         std::all_of(password.begin(), password.end(), [](unsigned char c) { return c < 0x80; });
-    return ascii ? std::nullopt : std::optional(web::t("ul_pw_ascii"));
+    return ascii ? std::nullopt : std::optional(t("ul_pw_ascii"));
 }
 
 }  // namespace zarn::files

@@ -5,18 +5,18 @@
 #include <algorithm>
 #include <vector>
 
-#include "accounts/owners.h"
 #include "core/constants.h"
 #include "core/show.h"
-#include "files/paths.h"
 #include "media/kinds.h"
 #include "media/tokens.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/router.h"
 #include "platform/text.h"
-#include "vault/names.h"
-#include "web/paths.h"
+#include "storage/owners.h"
+#include "storage/path_tokens.h"
+#include "storage/paths.h"
+#include "storage/vault_names.h"
 
 namespace zarn::files {
 namespace {
@@ -125,7 +125,7 @@ class Subtitles {
 class Rows {
   public:
     Rows(const std::string& folder, const std::vector<Item>& items)
-        : folder_(folder), below_(rel_path(folder)), subtitles_(folder, items) {}
+        : folder_(folder), below_(storage::rel_path(folder)), subtitles_(folder, items) {}
 
     json row(const Item& item) {
         const std::string path = join_path(folder_, item.name);
@@ -140,8 +140,9 @@ class Rows {
         const bool viewable = kind == "image" || kind == "pdf" || kind == "audio";
         return {{"name", disp(item.name)},
                 {"is_dir", item.is_dir},
-                {"tok", path_token(relative)},
-                {"href", item.is_dir ? browse_href(relative) : download_href(relative)},
+                {"tok", storage::path_token(relative)},
+                {"href",
+                 item.is_dir ? storage::browse_href(relative) : storage::download_href(relative)},
                 {"size", shown_size(status)},
                 {"mtime", shown_mtime(status)},
                 {"locked", locked},
@@ -163,14 +164,14 @@ class Rows {
                 {"mime", type.empty() ? "video/mp4" : type},
                 {"url", media_url("media", path)},
                 {"castable", media::is_castable(name)},
-                {"subpath", path_token(relative)},
+                {"subpath", storage::path_token(relative)},
                 {"vid", media::media_id(path)},
                 {"subs", subtitles_.of(split_extension(name).first, user_)}};
     }
 
     const std::string folder_, below_;
     const std::string user_ = session().text("user");
-    const accounts::Owners owners_;
+    const storage::Owners owners_;
     Subtitles subtitles_;
 };
 
@@ -193,7 +194,8 @@ int64_t count_selectable(const json_array& entries) {
 
 bool is_hidden(const std::string& folder, std::string_view name) {
     if (name == "lost+found") return true;
-    return folder == STORAGE_ROOT && (web::is_system_entry(name) || vault::is_vault_name(name));
+    return folder == STORAGE_ROOT &&
+           (storage::is_system_entry(name) || storage::is_vault_name(name));
 }
 
 std::string shown_size(const struct stat& status) {

@@ -8,9 +8,9 @@
 #include "core/constants.h"
 #include "core/show.h"
 #include "files/listing.h"
-#include "files/paths.h"
 #include "platform/files.h"
 #include "platform/text.h"
+#include "storage/path_tokens.h"
 
 namespace zarn::files {
 namespace {
@@ -18,7 +18,7 @@ namespace {
 class Search {
   public:
     Search(const std::string& folder, const std::string& text)
-        : folder_(folder), below_(rel_path(folder)), text_(lower(text)) {}
+        : folder_(folder), below_(storage::rel_path(folder)), text_(lower(text)) {}
 
     SearchResult run() {
         try {
@@ -70,8 +70,8 @@ class Search {
         const std::string holder = join_path(below_, way), path = join_path(holder, name);
         result_.entries.push_back({{"name", disp(name)},
                                    {"is_dir", false},
-                                   {"tok", path_token(path)},
-                                   {"href", download_href(path)},
+                                   {"tok", storage::path_token(path)},
+                                   {"href", storage::download_href(path)},
                                    {"size", shown_size(status)},
                                    {"mtime", shown_mtime(status)},
                                    {"locked", false},
@@ -80,7 +80,7 @@ class Search {
                                    {"kind", "file"},
                                    {"purl", nullptr},
                                    {"loc", disp(way)},
-                                   {"loc_href", browse_href(holder)}});
+                                   {"loc_href", storage::browse_href(holder)}});
     }
 
     const std::string folder_, below_, text_;

@@ -1,28 +1,28 @@
 #include "files/store.h"
 
-#include "accounts/groups.h"
-#include "accounts/owners.h"
-#include "accounts/quota.h"
-#include "web/paths.h"
+#include "storage/groups.h"
+#include "storage/owners.h"
+#include "storage/paths.h"
+#include "storage/quota.h"
 
 namespace zarn::files {
 
 std::optional<Stored> store(Spool spool, const Place& place) {
     const uint64_t size = spool.size;
-    if (accounts::quota_would_exceed(place.user, size)) return {};
+    if (storage::quota_would_exceed(place.user, size)) return {};
 
     const std::string& owned = place.owner_folder.empty() ? place.folder : place.owner_folder;
-    const accounts::Owners owners;
+    const storage::Owners owners;
     Published published = publish(std::move(spool), place.folder, place.name,
-                                  accounts::ownership_for(owners, owned, 0640));
-    accounts::quota_stored(place.user, size);
+                                  storage::ownership_for(owners, owned, 0640));
+    storage::quota_stored(place.user, size);
     return Stored{published.name, owners.owning_account(owned), published.owner_error};
 }
 
 bool stays_in(const std::string& folder, const std::string& name) {
     const std::string path = real_path(join_path(folder, name));
     try {
-        web::refuse_private_area(path);
+        storage::refuse_private_area(path);
     } catch (const ValueError&) {
         return false;
     }

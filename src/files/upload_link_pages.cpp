@@ -5,16 +5,16 @@
 #include "admin/folders.h"
 #include "core/constants.h"
 #include "core/show.h"
+#include "core/texts.h"
 #include "files/guest_url.h"
 #include "files/link_passwords.h"
-#include "files/paths.h"
 #include "files/upload_links.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/router.h"
-#include "web/language.h"
+#include "storage/path_tokens.h"
+#include "storage/paths.h"
 #include "web/pages.h"
-#include "web/paths.h"
 
 namespace zarn::files {
 namespace {
@@ -87,7 +87,7 @@ Response uplink_create() {
     if (!upload_links_enabled()) return refused("Upload links are disabled.", 403);
     std::string folder;
     try {
-        folder = web::safe_subpath(detok(request().form().get("dir")));
+        folder = storage::safe_subpath(storage::detok(request().form().get("dir")));
     } catch (const ValueError&) {
         return refused("bad folder", 400);
     }
@@ -112,7 +112,7 @@ Response uplink_create() {
 Response uplink_setpass() {
     if (!upload_links_enabled()) return refused("disabled", 403);
     const std::string id = request().form().get("id"), password = cut(field("pw"), PASSWORD_LENGTH);
-    if (!upload_link_by_id(id, me())) return refused(web::t("ul_err"), 404);
+    if (!upload_link_by_id(id, me())) return refused(t("ul_err"), 404);
     if (!password.empty())
         if (const auto problem = uplink_pw_policy_error(password)) return refused(*problem, 400);
     set_upload_link_password(me(), id, password);

@@ -3,15 +3,15 @@
 #include <algorithm>
 #include <climits>
 
-#include "accounts/groups.h"
-#include "accounts/quota.h"
 #include "core/constants.h"
-#include "files/paths.h"
+#include "core/texts.h"
 #include "files/store.h"
 #include "platform/log.h"
 #include "platform/text.h"
-#include "web/language.h"
-#include "web/paths.h"
+#include "storage/groups.h"
+#include "storage/path_tokens.h"
+#include "storage/paths.h"
+#include "storage/quota.h"
 
 namespace zarn::files {
 namespace {
@@ -35,7 +35,7 @@ struct Target {
         relative_path = trim(fields.get("relpath"));
         wants_json = !fields.get("xhr").empty();
         try {
-            base = detok(trim(fields.get("base")));
+            base = storage::detok(trim(fields.get("base")));
         } catch (const ValueError&) {
             // The user's top folder.
         }
@@ -49,11 +49,11 @@ Response answer(const Target& target, const Outcome& outcome) {
                              outcome.status ? outcome.status : usual);
     }
     flash(replace_all(outcome.text, "&mdash;", "—"), outcome.ok && !outcome.warning ? "ok" : "err");
-    return redirect(browse_href(target.base));
+    return redirect(storage::browse_href(target.base));
 }
 
 Outcome over_quota(int status = 0) {
-    return {false, web::t("quota_exceeded"), status};
+    return {false, t("quota_exceeded"), status};
 }
 
 Outcome told(const Stored& stored) {
@@ -87,9 +87,9 @@ void make_owned_folders(const std::string& base, const std::string& folder) {
         const std::string next = folder.substr(0, end);
         if (is_folder(next)) continue;
         make_folders(next);
-        const accounts::Owners owners;
+        const storage::Owners owners;
         if (!owners.owning_account(base).empty())
-            accounts::give_to(next, accounts::ownership_for(owners, base, 0750));
+            storage::give_to(next, storage::ownership_for(owners, base, 0750));
     }
 }
 
@@ -99,18 +99,20 @@ Outcome receive(const Target& target) {
 
     std::string base;
     try {
-        base = web::safe_subpath(target.base);
+        base = storage::safe_subpath(target.base);
     } catch (const ValueError&) {
         return {false, "Invalid target folder."};
     }
     if (!is_folder(base)) return {false, "Target folder does not exist."};
 
     std::vector<std::string> parts = parts_of(target.relative_path);
-    const std::string name = secure_filename(parts.empty() ? part->filename : parts.back());
+    const std::string name =
+        storage::secure_filename(parts.empty() ? part->filename : parts.back());
     if (!parts.empty()) parts.pop_back();
     std::vector<std::string> folders;
     for (const std::string& each : parts)
-        if (std::string clean = secure_filename(each); !clean.empty()) folders.push_back(clean);
+        if (std::string clean = storage::secure_filename(each); !clean.empty())
+            folders.push_back(clean);
 
     if (!folders.empty() && base == STORAGE_ROOT && DS_RE.matches(folders[0]))
         return {false, "That name is reserved for storage datastores."};
@@ -135,7 +137,7 @@ Outcome receive(const Target& target) {
 Response upload() {
     const Target target;
     const uint64_t declared = request().content_length();
-    if (target.in_query && declared && accounts::quota_would_exceed(declared))
+    if (target.in_query && declared && storage::quota_would_exceed(declared))
         return answer(target, over_quota(413));
     try {
         return answer(target, receive(target));

@@ -3,19 +3,19 @@
 #include <exception>
 
 #include "core/constants.h"
-#include "files/paths.h"
+#include "core/texts.h"
 #include "files/store.h"
 #include "platform/crypto.h"
 #include "platform/fetch.h"
 #include "platform/text.h"
-#include "web/language.h"
-#include "web/paths.h"
+#include "storage/path_tokens.h"
+#include "storage/paths.h"
 
 namespace zarn::files {
 namespace {
 
 std::string name_for(const WebAddress& address, const Headers& headers) {
-    const std::string name = secure_filename(address.name);
+    const std::string name = storage::secure_filename(address.name);
     if (name.find('.') != name.npos) return name;
 
     std::string type = lower(trim(split(headers.get("Content-Type"), ";")[0]));
@@ -33,12 +33,12 @@ bool is_dangerous(std::string_view name) {
 std::string target_folder() {
     std::string relative;
     try {
-        relative = detok(trim(request().form().get("base")));
+        relative = storage::detok(trim(request().form().get("base")));
     } catch (const ValueError&) {
         // The user's top folder.
     }
     try {
-        return web::safe_subpath(relative);
+        return storage::safe_subpath(relative);
     } catch (const ValueError&) {
         throw ValueError("Invalid folder.");
     }
@@ -61,7 +61,7 @@ std::string fetch_into_folder(const std::string& url) {
     if (!stays_in(folder, name)) throw ValueError("Invalid file name.");
     const auto stored =
         store(std::move(spool), {.folder = folder, .name = name, .user = session().text("user")});
-    if (!stored) throw ValueError(web::t("quota_exceeded"));
+    if (!stored) throw ValueError(t("quota_exceeded"));
     return stored->name;
 }
 

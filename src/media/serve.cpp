@@ -8,8 +8,8 @@
 #include "media/tokens.h"
 #include "platform/log.h"
 #include "platform/text.h"
+#include "storage/paths.h"
 #include "web/login_log.h"
-#include "web/paths.h"
 
 namespace zarn::media {
 namespace {
@@ -34,7 +34,7 @@ std::string authorized_media_path(const std::string& token, const char* kind) {
         fail(403);
     }
     const std::string path = real_path(opened->path);
-    if (!is_within(path, web::jail_root())) {
+    if (!is_within(path, storage::jail_root())) {
         log_warning("%s DENIED outside-owner-jail owner=%s path=%s ip=%s", kind, user, disp(path),
                     ip);
         fail(403);

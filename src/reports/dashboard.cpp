@@ -1,11 +1,12 @@
 #include "reports/dashboard.h"
+#include "accounts/users.h"
 
-#include "accounts/quota.h"
-#include "accounts/quota_mail.h"
-#include "accounts/sizes.h"
 #include "core/show.h"
+#include "core/texts.h"
+#include "storage/quota.h"
+#include "storage/quota_mail.h"
+#include "storage/sizes.h"
 #include "web/guards.h"
-#include "web/language.h"
 #include "web/login_log.h"
 #include "web/pages.h"
 
@@ -39,21 +40,21 @@ json_array names_of(const std::vector<std::string>& names) {
 
 Response index() {
     const std::string me = session().text("user");
-    const bool admin = web::is_admin();
+    const bool admin = accounts::is_admin();
     // Whoever has just made room gets access back with this very view.
-    const auto quota = admin ? std::nullopt : accounts::quota_on_view(me);
+    const auto quota = admin ? std::nullopt : storage::quota_on_view(me);
     const bool suspended = quota && quota->suspended;
-    const accounts::Owners owners;
+    const storage::Owners owners;
     return web::page(
-        "DASH", {{"users", accounts::list_ftp_users(owners)},
-                 {"folders", accounts::list_folders(owners)},
-                 {"folder_tree", accounts::list_folder_tree()},
-                 {"mount", accounts::storage_usage("", me)},
+        "DASH", {{"users", storage::list_ftp_users(owners)},
+                 {"folders", storage::list_folders(owners)},
+                 {"folder_tree", storage::list_folder_tree()},
+                 {"mount", storage::storage_usage("", me)},
                  {"mylog", my_sign_ins(me)},
                  {"ftp_suspended", suspended},
-                 {"quota_line", suspended ? accounts::quota_line(*quota, web::current_lang()) : ""},
-                 {"vault_alert", admin ? names_of(accounts::quota_vault_alert()) : json_array()},
-                 {"grace_days", accounts::quota_grace_days()}});
+                 {"quota_line", suspended ? storage::quota_line(*quota, current_lang()) : ""},
+                 {"vault_alert", admin ? names_of(storage::quota_vault_alert()) : json_array()},
+                 {"grace_days", storage::quota_grace_days()}});
 }
 
 }  // namespace zarn::reports

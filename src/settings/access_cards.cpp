@@ -1,17 +1,17 @@
 #include <algorithm>
 
 #include "accounts/ftp_service.h"
-#include "accounts/quota.h"
 #include "accounts/users.h"
 #include "core/app_log.h"
 #include "core/settings.h"
+#include "core/texts.h"
 #include "platform/clock.h"
 #include "platform/log.h"
 #include "platform/text.h"
 #include "settings/settings_page.h"
+#include "storage/quota.h"
 #include "web/guards.h"
 #include "web/hooks.h"
-#include "web/language.h"
 
 namespace zarn::settings {
 namespace {
@@ -36,7 +36,7 @@ void save_sign_out() {
     save_config();
     log_warning("session idle timeout %s (%d min) by %s", on ? "ENABLED" : "DISABLED", minutes,
                 session().text("user"));
-    flash(web::t("sesto_saved"));
+    flash(t("sesto_saved"));
 }
 
 json_object ftp_encryption_values() {
@@ -54,7 +54,7 @@ void save_ftp_encryption() {
 }
 
 json_object quota_grace_values() {
-    return {{"days", accounts::quota_grace_days()}};
+    return {{"days", storage::quota_grace_days()}};
 }
 
 void save_quota_grace() {
@@ -76,11 +76,10 @@ void save_quota_grace() {
         }
     });
     save_config();
-    for (const std::string& name : affected) accounts::apply_quota_enforcement(name);
-    flash(web::t("qgrace_saved") +
-          (affected.empty()
-               ? ""
-               : fill(web::t("qgrace_applied"), {{"n", std::to_string(affected.size())}})));
+    for (const std::string& name : affected) storage::apply_quota_enforcement(name);
+    flash(t("qgrace_saved") +
+          (affected.empty() ? ""
+                            : fill(t("qgrace_applied"), {{"n", std::to_string(affected.size())}})));
 }
 
 json_object logging_values() {
@@ -92,7 +91,7 @@ void save_logging() {
     CONFIG.set("logging_enabled", on);
     save_config();
     apply_logging_state();
-    flash(web::t(on ? "log_saved_on" : "log_saved_off"));
+    flash(t(on ? "log_saved_on" : "log_saved_off"));
 }
 
 }  // namespace zarn::settings

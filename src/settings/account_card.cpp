@@ -1,10 +1,10 @@
 #include "accounts/passwords.h"
 #include "accounts/users.h"
+#include "accounts/validate.h"
 #include "core/settings.h"
+#include "core/texts.h"
 #include "settings/settings_page.h"
 #include "web/guards.h"
-#include "web/language.h"
-#include "web/validate.h"
 
 namespace zarn::settings {
 namespace {
@@ -15,7 +15,7 @@ std::string me() {
 
 // People try the administrator's account of a demo, each with the password of the one before.
 bool password_is_fixed() {
-    return demo_mode() && web::is_admin();
+    return demo_mode() && accounts::is_admin();
 }
 
 std::string why_not(const std::string& current, const std::string& wanted,
@@ -23,7 +23,7 @@ std::string why_not(const std::string& current, const std::string& wanted,
     if (!accounts::check_pw(text_of(accounts::user_value(me(), "hash")), current))
         return "Current password is incorrect.";
     if (wanted.empty() || wanted != repeated) return "New passwords do not match.";
-    return web::password_policy_error(wanted).value_or("");
+    return accounts::password_policy_error(wanted).value_or("");
 }
 
 }  // namespace
@@ -36,13 +36,13 @@ json_object account_values() {
 
 void save_own_email() {
     const std::string address = sent("email");
-    if (!web::valid_email(address)) return flash("Please enter a valid email address.", "err");
+    if (!accounts::valid_email(address)) return flash("Please enter a valid email address.", "err");
     accounts::change_user(me(), [&](json_object& record) { record["email"] = json(address); });
     flash("Contact email updated.");
 }
 
 void save_own_password() {
-    if (password_is_fixed()) return flash(web::t("demo_pw_locked"), "err");
+    if (password_is_fixed()) return flash(t("demo_pw_locked"), "err");
     const Values& form = request().form();
     const std::string wanted = form.get("new1");
     const std::string refusal = why_not(form.get("current"), wanted, form.get("new2"));

@@ -1,12 +1,12 @@
 #include "core/constants.h"
 #include "core/settings.h"
+#include "core/texts.h"
 #include "files/download_links.h"
 #include "files/hours.h"
 #include "files/upload_links.h"
 #include "platform/fetch.h"
 #include "platform/text.h"
 #include "settings/settings_page.h"
-#include "web/language.h"
 
 namespace zarn::settings {
 
@@ -16,11 +16,10 @@ json_object download_link_values() {
 
 void save_download_links() {
     const double hours = parse_real(sent("hours")).value_or(0);
-    if (!(hours >= 1 && hours <= 8760))
-        return flash(web::t("dl_settings_hours") + ": 1–8760.", "err");
+    if (!(hours >= 1 && hours <= 8760)) return flash(t("dl_settings_hours") + ": 1–8760.", "err");
     CONFIG.set("dl_link_hours", files::shown_hours(hours));
     save_config();
-    flash(web::t("dl_settings_saved"));
+    flash(t("dl_settings_saved"));
 }
 
 json_object upload_link_values() {
@@ -51,7 +50,7 @@ void save_public_address() {
     if (!address.empty()) {
         const auto parts = parse_url(address);
         if (!parts || parts->scheme != "https" || parts->host.empty())
-            return flash(web::t("pub_bad"), "err");
+            return flash(t("pub_bad"), "err");
     }
     CONFIG.update([&](json_object& all) {
         if (address.empty())
@@ -60,7 +59,7 @@ void save_public_address() {
             all["public_url"] = json(address);
     });
     save_config();
-    flash(web::t("pub_saved"));
+    flash(t("pub_saved"));
 }
 
 }  // namespace zarn::settings

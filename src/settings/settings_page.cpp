@@ -1,4 +1,5 @@
 #include "settings/settings_page.h"
+#include "accounts/users.h"
 
 #include <vector>
 
@@ -50,7 +51,7 @@ bool ticked(std::string_view field) {
 }
 
 Response settings() {
-    const bool admin = web::is_admin();
+    const bool admin = accounts::is_admin();
     if (request().method == "POST") {
         const std::string name = request().form().get("form", "password");
         for (const Card& card : cards())

@@ -7,12 +7,12 @@
 
 #include "platform/http.h"
 #include "platform/text.h"
-#include "vault/names.h"
+#include "storage/vault_names.h"
 
 namespace zarn::vault {
 
 std::string vault_dir() {
-    return vault_dir_for(session().text("user"));
+    return storage::vault_dir_for(session().text("user"));
 }
 
 std::string blob_path(const std::string& id) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "accounts/users.h"
+#include "core/texts.h"
 #include "platform/log.h"
 #include "platform/router.h"
 #include "platform/text.h"
@@ -11,7 +12,6 @@
 #include "vault/rekey.h"
 #include "web/csrf.h"
 #include "web/hooks.h"
-#include "web/language.h"
 #include "web/pages.h"
 
 namespace zarn::vault {
@@ -28,7 +28,7 @@ Response to_page() {
 }
 
 Response refused(std::string_view key) {
-    flash(web::t(key), "err");
+    flash(t(key), "err");
     return to_page();
 }
 
@@ -97,7 +97,7 @@ Response vault_create() {
         throw;
     }
     vault_put_key(key);
-    flash(web::t("vault_created"));
+    flash(t("vault_created"));
     return to_page();
 }
 
@@ -123,7 +123,7 @@ Response vault_reset() {
     if (!remove_tree(vault_dir()))
         log_warning("some files of a reset vault stayed in %s", vault_dir());
     forget_vault();
-    flash(web::t("vault_reset_done"));
+    flash(t("vault_reset_done"));
     return to_page();
 }
 
@@ -135,7 +135,7 @@ Response vault_change() {
     if (const auto problem = problem_of_new_passphrase(); !problem.empty()) return refused(problem);
     if (!vault_change_pass(*old_key, request().form().get("pass")))
         return refused("vault_rekey_fail");
-    flash(web::t("vault_pass_changed"));
+    flash(t("vault_pass_changed"));
     return to_page();
 }
 

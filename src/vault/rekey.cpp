@@ -6,13 +6,13 @@
 #include <algorithm>
 
 #include "accounts/users.h"
+#include "core/texts.h"
 #include "platform/http.h"
 #include "platform/log.h"
 #include "platform/text.h"
+#include "storage/vault_names.h"
 #include "vault/index.h"
 #include "vault/keys.h"
-#include "vault/names.h"
-#include "web/language.h"
 
 namespace zarn::vault {
 namespace {
@@ -40,7 +40,7 @@ void remove_copies() {
 
 void copy_blob(const std::string& path, const Key& old_key, const Key& new_key) {
     BlobReader blob(old_key, open_file(path, O_RDONLY));
-    const Fd copy = open_file(copy_of(path), O_WRONLY | O_CREAT | O_TRUNC, 0600);
+    const Fd copy = open_file(storage::copy_of(path), O_WRONLY | O_CREAT | O_TRUNC, 0600);
     vault_encrypt(
         new_key, [&] { return blob.next(); }, copy.get());
 }
@@ -56,14 +56,14 @@ size_t copy_blobs(const json_object& index, const Key& old_key, const Key& new_k
         } catch (const ValueError& error) {
             // What a broken upload left behind must not stand in the way for ever.
             if (index.contains(split_extension(base_name(path)).first)) throw;
-            remove_file(copy_of(path));
+            remove_file(storage::copy_of(path));
         }
     }
     return copied;
 }
 
 void check_index_copy(const json_object& index, const Key& new_key) {
-    const json_object after = read_index(copy_of(index_path()), new_key);
+    const json_object after = read_index(storage::copy_of(index_path()), new_key);
     const bool same = after.size() == index.size() &&
                       std::all_of(after.begin(), after.end(),
                                   [&](const auto& entry) { return index.contains(entry.key()); });
@@ -86,8 +86,8 @@ bool complete_change(const Key& new_key) {
     const auto opens = [&](const std::string& path) { return opens_with(path, new_key); };
     const auto copies = files_like("*.rk");
     // Before the first step every copy must be good, the index's above all.
-    if (!opens(index_path()) &&
-        !(stat_of(copy_of(index_path())) && std::all_of(copies.begin(), copies.end(), opens)))
+    if (!opens(index_path()) && !(stat_of(storage::copy_of(index_path())) &&
+                                  std::all_of(copies.begin(), copies.end(), opens)))
         return false;
 
     size_t done = 0;
@@ -135,7 +135,7 @@ std::optional<Key> open_vault(std::string_view passphrase) {
         }
     if (const auto key = vault_key_from(passphrase, previous)) {
         if (undo_change(*key)) return key;
-        flash(web::t("vault_pass_changed"));  // only the new one will do
+        flash(t("vault_pass_changed"));  // only the new one will do
     }
     return {};
 }

@@ -3,14 +3,14 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-#include "accounts/quota.h"
+#include "core/texts.h"
 #include "platform/clock.h"
 #include "platform/log.h"
 #include "platform/router.h"
 #include "platform/text.h"
+#include "storage/quota.h"
 #include "vault/index.h"
 #include "vault/keys.h"
-#include "web/language.h"
 
 namespace zarn::vault {
 namespace {
@@ -33,7 +33,7 @@ IncomingFile::IncomingFile() : spool_(new_spool(vault_dir())) {
 }
 
 void IncomingFile::check_quota(uint64_t size) const {
-    if (accounts::quota_would_exceed(size)) throw ValueError(web::t("quota_exceeded"));
+    if (storage::quota_would_exceed(size)) throw ValueError(t("quota_exceeded"));
 }
 
 void IncomingFile::write(std::string_view piece) {
@@ -51,7 +51,7 @@ void IncomingFile::vault_store(const std::string& name) {
     if (blob_.size() > CHECK_EVERY && ::fdatasync(spool_.fd.get()) != 0) throw_errno();
     const auto lock = lock_vault();
     const auto key = vault_get_key();
-    if (!key) throw ValueError(web::t("vault_locked"));
+    if (!key) throw ValueError(t("vault_locked"));
     blob_.seal_for(*key);
 
     const std::string id = hex(random_bytes(16)), path = blob_path(id);
@@ -66,7 +66,7 @@ void IncomingFile::vault_store(const std::string& name) {
         remove_file(path);
         throw;
     }
-    accounts::quota_stored(session().text("user"), blob_.size());
+    storage::quota_stored(session().text("user"), blob_.size());
 }
 
 Response vault_download(const std::string& bid) {

@@ -4,6 +4,7 @@
 #include <exception>
 #include <list>
 
+#include "core/texts.h"
 #include "files/url_fetch.h"
 #include "platform/fetch.h"
 #include "platform/log.h"
@@ -11,7 +12,6 @@
 #include "platform/text.h"
 #include "vault/keys.h"
 #include "vault/store.h"
-#include "web/language.h"
 
 namespace zarn::vault {
 namespace {
@@ -75,7 +75,7 @@ Response vault_upload() {
         // The fields say how to answer; the files must not reach the disk as they came.
         if (request().query.get("xhr").empty())
             request().receive([](auto&) { return PartWriter(); });
-        return answer(false, web::t("vault_locked"), 403);
+        return answer(false, t("vault_locked"), 403);
     }
     size_t stored = 0;
     try {
@@ -92,7 +92,7 @@ Response vault_upload() {
         return answer(false, "write failed");
     }
     if (wants_json()) return answer(stored, stored ? "" : "no file");
-    return answer(stored, fill(web::t("vault_uploaded"), {{"n", std::to_string(stored)}}));
+    return answer(stored, fill(t("vault_uploaded"), {{"n", std::to_string(stored)}}));
 }
 
 Response vault_upload_url() {

@@ -2,10 +2,9 @@
 
 #include <algorithm>
 
+#include "core/texts.h"
 #include "platform/log.h"
 #include "platform/router.h"
-#include "web/catalogue.h"
-#include "web/language.h"
 #include "web/pages.h"
 
 namespace zarn::web {

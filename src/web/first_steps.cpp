@@ -1,14 +1,14 @@
 #include "web/first_steps.h"
 
 #include "accounts/users.h"
+#include "accounts/validate.h"
 #include "core/settings.h"
+#include "core/texts.h"
 #include "platform/log.h"
 #include "platform/router.h"
 #include "web/guards.h"
-#include "web/language.h"
 #include "web/pages.h"
 #include "web/terms.h"
-#include "web/validate.h"
 
 namespace zarn::web {
 
@@ -28,14 +28,14 @@ Response terms() {
 Response change_password() {
     const std::string user = session().text("user");
     if (!truthy(accounts::user_value(user, "must_change_pw"))) {
-        if (demo_mode() && is_admin()) flash(t("demo_pw_locked"), "err");
+        if (demo_mode() && accounts::is_admin()) flash(t("demo_pw_locked"), "err");
         return redirect(url_for("settings"));
     }
     const json_object values = {{"forced", true}};
     if (request().method != "POST") return page("CHANGE_PW", values);
 
     const std::string password = request().form().get("new1");
-    auto problem = password_policy_error(password);
+    auto problem = accounts::password_policy_error(password);
     if (!problem && password != request().form().get("new2")) problem = t("pw_mismatch");
     if (problem) {
         flash(*problem, "err");

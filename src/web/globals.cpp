@@ -4,6 +4,7 @@
 #include "core/constants.h"
 #include "core/embedded.h"
 #include "core/settings.h"
+#include "core/texts.h"
 #include "files/upload_links.h"
 #include "media/cast.h"
 #include "media/streaming.h"
@@ -14,7 +15,6 @@
 #include "web/csrf.h"
 #include "web/guards.h"
 #include "web/icons.h"
-#include "web/language.h"
 
 namespace zarn::web {
 namespace {
@@ -70,7 +70,7 @@ TemplateFunction lookup(std::string (*function)(std::string_view)) {
 void add_globals(Templates& to) {
     to.add_value("LOGO", LOGO);
     to.add_value("VERSION", APP_VERSION);
-    to.add_function("is_admin", plain(is_admin));
+    to.add_function("is_admin", plain(accounts::is_admin));
     to.add_function("demo_mode", plain(demo_mode));
     to.add_value("DEFAULT_QUOTA_GB", DEFAULT_QUOTA_GB);
     to.add_function("csrf_token", plain(csrf_token));

@@ -9,14 +9,6 @@
 
 namespace zarn::web {
 
-bool is_admin() {
-    const std::string user = session().text("user");
-    if (user.empty()) return false;
-    // Sessions from before there were roles belong to the one administrator of that time.
-    if (!session().values().contains("role")) return user == CONFIG.text("admin_user");
-    return session().text("role") == "admin";
-}
-
 bool session_timeout_enabled() {
     return CONFIG.on("session_timeout_enabled", true);
 }
@@ -41,12 +33,12 @@ std::optional<Response> login_required() {
 
 std::optional<Response> admin_required() {
     if (auto sign_in = login_required()) return sign_in;
-    if (!is_admin()) fail(403);
+    if (!accounts::is_admin()) fail(403);
     return {};
 }
 
 std::optional<Response> block_if_stale() {
-    if (is_admin() && update::update_mandatory()) fail(409);
+    if (accounts::is_admin() && update::update_mandatory()) fail(409);
     return {};
 }
 

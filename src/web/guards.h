@@ -7,7 +7,6 @@
 
 namespace zarn::web {
 
-bool is_admin();  // the signed-in user is an administrator; false when nobody is signed in
 bool session_timeout_enabled();  // whether idle users are signed out
 // A user who still owes a new password or the terms of use does that first, then meets the update.
 bool update_gate_deferred();

@@ -122,7 +122,7 @@ std::optional<Response> require_terms() {
 }
 
 std::optional<Response> require_update() {
-    if (UPDATE_DISABLED || guarded_user().empty() || !is_admin() ||
+    if (UPDATE_DISABLED || guarded_user().empty() || !accounts::is_admin() ||
         UPDATE_EXEMPT.contains(request().endpoint))
         return {};
     if (update_gate_deferred() || !update::update_available()) return {};

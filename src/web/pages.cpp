@@ -1,4 +1,5 @@
 #include "web/pages.h"
+#include "accounts/users.h"
 
 #include "core/constants.h"
 #include "core/settings.h"
@@ -12,8 +13,8 @@ namespace zarn::web {
 namespace {
 
 bool update_gate_active() {
-    return is_admin() && !UPDATE_EXEMPT.contains(request().endpoint) && !update_gate_deferred() &&
-           update::update_mandatory();
+    return accounts::is_admin() && !UPDATE_EXEMPT.contains(request().endpoint) &&
+           !update_gate_deferred() && update::update_mandatory();
 }
 
 Response update_gate(int status) {

@@ -1,24 +1,25 @@
 #include "web/password_reset.h"
 
+#include "accounts/links.h"
 #include "accounts/mail.h"
 #include "accounts/users.h"
+#include "accounts/validate.h"
 #include "core/settings.h"
+#include "core/texts.h"
 #include "platform/log.h"
 #include "platform/router.h"
 #include "platform/threads.h"
-#include "web/language.h"
-#include "web/links.h"
 #include "web/lockout.h"
 #include "web/login_log.h"
 #include "web/pages.h"
 #include "web/sign_in.h"
-#include "web/validate.h"
 
 namespace zarn::web {
 namespace {
 
 void send_reset_mail(const std::string& user, const std::string& email) {
-    const std::string link = mail_url("reset_web", {{"token", accounts::make_reset_token(user)}});
+    const std::string link =
+        accounts::mail_url("reset_web", {{"token", accounts::make_reset_token(user)}});
     accounts::send_mail(
         email, "Reset your ZarnStorage password",
         accounts::branded_email(
@@ -82,7 +83,8 @@ Response reset_web(const std::string& token) {
     const std::string password = request().form().get("new1");
     if (password.empty() || password != request().form().get("new2"))
         return try_again(*user, "Passwords did not match.");
-    if (const auto problem = password_policy_error(password)) return try_again(*user, *problem);
+    if (const auto problem = accounts::password_policy_error(password))
+        return try_again(*user, *problem);
     accounts::set_web_password(*user, password);
     flash("Your password has been reset. Please sign in.");
     return redirect(url_for("login"));

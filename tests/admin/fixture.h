@@ -3,11 +3,11 @@
 
 #include <gtest/gtest.h>
 
-#include "accounts/owners.h"
 #include "core/constants.h"
 #include "platform/files.h"
 #include "platform/process.h"
 #include "platform/text.h"
+#include "storage/owners.h"
 #include "support/panel.h"
 
 namespace zarn::admin {
@@ -25,7 +25,7 @@ struct Admin : ::testing::Test {
     Client admin = panel.signed_in("admin"), alice = panel.signed_in("alice");
 
     void TearDown() override {
-        for (const std::string& name : accounts::read_userlist()) run({"userdel", "-f", name});
+        for (const std::string& name : storage::read_userlist()) run({"userdel", "-f", name});
         remove_file(USERLIST_FILE);
     }
     std::string at(const std::string& path) const { return join_path(panel.storage, path); }

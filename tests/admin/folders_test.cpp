@@ -5,12 +5,12 @@
 
 #include "admin/fixture.h"
 #include "core/db.h"
-#include "files/paths.h"
+#include "storage/path_tokens.h"
 
 namespace zarn::admin {
 namespace {
 
-using files::path_token;
+using storage::path_token;
 
 struct Folders : Admin {
     std::string make(Client& client, const std::string& name, const std::string& base = "") {

@@ -12,7 +12,7 @@ TEST_F(Admin, ATenantsAccountIsARealOneInItsHome) {
     EXPECT_EQ(fields[5], at("alice/laptop"));
     EXPECT_EQ(fields[6], "/usr/sbin/nologin");
     EXPECT_EQ(owner(at("alice/laptop")), "laptop:tg-alice 750");
-    EXPECT_EQ(accounts::read_userlist(), std::vector<std::string>{"laptop"});
+    EXPECT_EQ(storage::read_userlist(), std::vector<std::string>{"laptop"});
     EXPECT_EQ(state("laptop"), "P");
 
     // Outside every tenant's home the group is the account's own.
@@ -38,7 +38,7 @@ TEST_F(Admin, RefusedAccountsLeaveNothingBehind) {
         EXPECT_EQ(add(admin, name, folder, password), text) << name << " " << folder;
     EXPECT_EQ(entry("x"), "");
     EXPECT_FALSE(exists(at("new")));
-    EXPECT_EQ(accounts::read_userlist().size(), 0u);
+    EXPECT_EQ(storage::read_userlist().size(), 0u);
 }
 
 TEST_F(Admin, AnAccountWhosePasswordIsRefusedIsTakenBack) {
@@ -50,7 +50,7 @@ TEST_F(Admin, AnAccountWhosePasswordIsRefusedIsTakenBack) {
                         .starts_with("Failed to set password: chpasswd: (user laptop)"));
     replace_file(rules, usual);
     EXPECT_EQ(entry("laptop"), "");
-    EXPECT_EQ(accounts::read_userlist().size(), 0u);
+    EXPECT_EQ(storage::read_userlist().size(), 0u);
     EXPECT_EQ(owner(at("alice/old")), "root:root 755");
     EXPECT_FALSE(exists(at("alice/new")));
 }
@@ -61,7 +61,7 @@ TEST_F(Admin, AnAccountThatAFullDiskLeavesHalfMadeCanBeDeleted) {
     replace_file(add_tool, "#!/bin/sh\n/usr/sbin/useradd \"$@\"\necho full >&2; exit 16\n", 0755);
     EXPECT_EQ(add(alice, "laptop"), "useradd failed: full");
     EXPECT_EQ(entry("laptop"), "");
-    EXPECT_EQ(accounts::read_userlist().size(), 0u);
+    EXPECT_EQ(storage::read_userlist().size(), 0u);
 
     replace_file(delete_tool, "#!/bin/sh\necho full >&2; exit 1\n", 0755);
     EXPECT_EQ(add(alice, "laptop"),
@@ -82,7 +82,7 @@ TEST_F(Admin, AFormSentTwiceMakesOneAccount) {
         twin.join();
         EXPECT_EQ(owner(at("alice/" + name)), name + ":tg-alice 750");
     }
-    EXPECT_EQ(accounts::read_userlist().size(), 5u);
+    EXPECT_EQ(storage::read_userlist().size(), 5u);
 }
 
 TEST_F(Admin, APowerCutLeavesNoAccountThatNobodyCanDelete) {
@@ -113,7 +113,7 @@ TEST_F(Admin, ManyFormsAtOnceDontPassTheLimit) {
     for (int i = 0; i < 4; i++)
         forms.emplace_back([&, i, client = alice]() mutable { add(client, format("new%d", i)); });
     for (auto& form : forms) form.join();
-    EXPECT_EQ(accounts::read_userlist().size(), size_t(FTP_ACCOUNTS_PER_TENANT));
+    EXPECT_EQ(storage::read_userlist().size(), size_t(FTP_ACCOUNTS_PER_TENANT));
     for (int i = 0; i < 4; i++) run({"userdel", format("new%d", i)});
     replace_file("/etc/passwd", before);
     replace_file(USERLIST_FILE, "");
@@ -234,7 +234,7 @@ TEST_F(Admin, DeletingSaysWhatHappened) {
                   .find("could not be deleted: userdel: user laptop is currently used by process"),
               std::string::npos);
     EXPECT_TRUE(exists(binary));
-    EXPECT_EQ(accounts::read_userlist().size(), 2u);
+    EXPECT_EQ(storage::read_userlist().size(), 2u);
     const std::string process = trim(holder.out);
     run({"sh", "-c", "kill " + process + "; while kill -0 " + process + "; do sleep 0.01; done"});
 
@@ -256,10 +256,10 @@ TEST_F(Admin, DeletingSparesWhatHoldsMoreThanTheAccount) {
     EXPECT_EQ(erase(admin, "all"), "Account 'all' deleted. Its folder and data were kept.");
     EXPECT_TRUE(exists(at("alice/docs")));
 
-    accounts::userlist_add("ghost");  // its Unix user was deleted by hand
+    storage::userlist_add("ghost");  // its Unix user was deleted by hand
     EXPECT_EQ(erase(alice, "ghost"), "status 403");
     EXPECT_EQ(erase(admin, "ghost"), "Account 'ghost' deleted. Its folder and data were kept.");
-    EXPECT_EQ(accounts::read_userlist().size(), 0u);
+    EXPECT_EQ(storage::read_userlist().size(), 0u);
 }
 
 }  // namespace

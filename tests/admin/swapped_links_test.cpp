@@ -7,12 +7,12 @@
 #include <thread>
 
 #include "admin/fixture.h"
-#include "files/paths.h"
+#include "storage/path_tokens.h"
 
 namespace zarn::admin {
 namespace {
 
-using files::path_token;
+using storage::path_token;
 
 // The folder and the link trade places until the end of the block.
 class Swapping {

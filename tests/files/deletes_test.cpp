@@ -1,9 +1,9 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
-#include "files/paths.h"
 #include "platform/files.h"
 #include "platform/text.h"
+#include "storage/path_tokens.h"
 #include "support/panel.h"
 
 namespace zarn::files {
@@ -28,8 +28,8 @@ struct Deletes : ::testing::Test {
 
 TEST_F(Deletes, OneFileAtATime) {
     const auto remove = [&](const std::string& path) {
-        return admin.post("/files/delete",
-                          {{"path", path_token(path)}, {"base", path_token("alice")}});
+        return admin.post("/files/delete", {{"path", storage::path_token(path)},
+                                            {"base", storage::path_token("alice")}});
     };
     EXPECT_EQ(admin.said(remove("alice/a.txt")), "File 'a.txt' deleted.");
     EXPECT_EQ(admin.said(remove("alice/a.txt")), "File not found.");
@@ -38,7 +38,8 @@ TEST_F(Deletes, OneFileAtATime) {
     EXPECT_EQ(remove("../x").status, 400);
     EXPECT_EQ(remove("alice.vault/x").status, 400);
     EXPECT_EQ(
-        admin.post("/files/delete", {{"path", path_token("office/c")}, {"base", "abcde"}}).status,
+        admin.post("/files/delete", {{"path", storage::path_token("office/c")}, {"base", "abcde"}})
+            .status,
         400);
     EXPECT_TRUE(is_file(at("office/c")));
 }
@@ -51,7 +52,7 @@ TEST_F(Deletes, FoldersUnlessOthersDependOnThem) {
              {"office/c", "Folder not found."},
              {"datastore1", "This is a datastore (a mounted disk)."},
              {"alice", "This is a tenant's area."}})
-        EXPECT_TRUE(admin.said(admin.post("/folders/delete", {{"path", path_token(path)}}))
+        EXPECT_TRUE(admin.said(admin.post("/folders/delete", {{"path", storage::path_token(path)}}))
                         .starts_with(message))
             << path;
     EXPECT_FALSE(exists(at("alice/docs")));
@@ -59,10 +60,10 @@ TEST_F(Deletes, FoldersUnlessOthersDependOnThem) {
 }
 
 TEST_F(Deletes, ASelectionAsFarAsPossible) {
-    Values form{{"base", path_token("alice")}};
+    Values form{{"base", storage::path_token("alice")}};
     for (const char* path :
          {"alice/a.txt", "alice/a.txt", "office", "datastore1", "alice.vault", "", "../x"})
-        form.add("srcs", path_token(path));
+        form.add("srcs", storage::path_token(path));
     EXPECT_EQ(admin.said(admin.post("/files/delete-selected", form)),
               "2 item(s) deleted. 5 could not be deleted.");
     EXPECT_EQ(admin.said(admin.post("/files/delete-selected")), "No items were deleted.");
@@ -70,7 +71,7 @@ TEST_F(Deletes, ASelectionAsFarAsPossible) {
     Values many;
     for (int i = 0; i < 1005; i++) {
         replace_file(at(format("alice/docs/%d", i)), "x");
-        many.add("srcs", path_token(format("alice/docs/%d", i)));
+        many.add("srcs", storage::path_token(format("alice/docs/%d", i)));
     }
     EXPECT_EQ(admin.said(admin.post("/files/delete-selected", many)), "1000 item(s) deleted.");
     EXPECT_EQ(list_folder(at("alice/docs")).size(), 6u);

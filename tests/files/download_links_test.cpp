@@ -5,9 +5,9 @@
 #include <unistd.h>
 
 #include "core/settings.h"
-#include "files/paths.h"
 #include "platform/files.h"
 #include "platform/text.h"
+#include "storage/path_tokens.h"
 #include "support/panel.h"
 
 namespace zarn::files {
@@ -47,7 +47,9 @@ struct Links : ::testing::Test {
         for (const char* path : {"alice/docs/ș.txt", "alice/\xFF.txt", "bob/secret"})
             replace_file(join_path(panel.storage, path), path);
     }
-    Reply link(std::string_view path) { return alice.post("/link", {{"path", path_token(path)}}); }
+    Reply link(std::string_view path) {
+        return alice.post("/link", {{"path", storage::path_token(path)}});
+    }
 };
 
 TEST_F(Links, OpenOneFileToAnybodyAndNothingElse) {
@@ -102,7 +104,7 @@ TEST_F(Links, AreRefusedForWhatIsNoFileOfTheUser) {
 }
 
 TEST_F(Links, UsersDownloadTheirOwnFiles) {
-    const std::string raw = path_token("\xFF.txt");
+    const std::string raw = storage::path_token("\xFF.txt");
     for (auto& [url, status] : std::vector<std::pair<std::string, int>>{
              {"/download/docs/%C8%99.txt", 200},
              {"/download/?t=" + raw, 200},
@@ -112,7 +114,7 @@ TEST_F(Links, UsersDownloadTheirOwnFiles) {
              {"/download/", 404},
              {"/download/docs", 404},
              {"/download/../bob/secret", 404},
-             {"/download/?t=" + path_token("../bob/secret"), 404}})
+             {"/download/?t=" + storage::path_token("../bob/secret"), 404}})
         EXPECT_EQ(alice.get(url).status, status) << url;
     EXPECT_EQ(panel.client().get("/download/docs/%C8%99.txt").status, 302);
 }

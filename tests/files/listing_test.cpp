@@ -10,11 +10,11 @@
 #include "admin/folders.h"
 #include "core/constants.h"
 #include "core/settings.h"
-#include "files/paths.h"
 #include "files/search.h"
 #include "platform/files.h"
 #include "platform/text.h"
 #include "routes.h"
+#include "storage/path_tokens.h"
 #include "support/panel.h"
 
 namespace zarn::files {
@@ -145,7 +145,7 @@ TEST_F(Listing, SearchesNamesBelowAFolder) {
     const json& inner = row(found.entries, "old Report");
     EXPECT_EQ(text_of(member(inner, "loc")), "reports");
     EXPECT_EQ(text_of(member(inner, "loc_href")), "/browse/a/reports");
-    EXPECT_EQ(detok(text_of(member(inner, "tok"))), "a/reports/old Report");
+    EXPECT_EQ(storage::detok(text_of(member(inner, "tok"))), "a/reports/old Report");
     EXPECT_EQ(search_files(STORAGE_ROOT, "report").entries.size(), 2u);  // one level less deep
 }
 

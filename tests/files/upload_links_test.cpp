@@ -8,11 +8,11 @@
 
 #include "core/constants.h"
 #include "core/db.h"
-#include "files/paths.h"
 #include "platform/clock.h"
 #include "platform/crypto.h"
 #include "platform/files.h"
 #include "platform/text.h"
+#include "storage/path_tokens.h"
 #include "support/panel.h"
 
 namespace zarn::files {
@@ -44,7 +44,7 @@ struct UploadLinks : ::testing::Test {
 
     // The path of the new link's page.
     std::string make(Values fields = {}) {
-        if (!fields.has("dir")) fields.add("dir", path_token("in"));
+        if (!fields.has("dir")) fields.add("dir", storage::path_token("in"));
         const Reply reply = alice.post("/uplink", fields);
         EXPECT_EQ(reply.status, 200) << reply.body;
         const std::string url = text_of(member(reply.as_json(), "url"));
@@ -105,9 +105,9 @@ TEST_F(UploadLinks, AreMadeOnlyForFoldersOfTheirMaker) {
         Values fields;
         int status;
         std::string error;
-    } cases[] = {{{{"dir", path_token("../bob")}}, 400, "bad folder"},
+    } cases[] = {{{{"dir", storage::path_token("../bob")}}, 400, "bad folder"},
                  {{{"dir", "abcde"}}, 400, "bad folder"},
-                 {{{"dir", path_token("file")}}, 404, "not a folder"},
+                 {{{"dir", storage::path_token("file")}}, 404, "not a folder"},
                  {{{"pw", "short"}}, 400, "Password must be at least 8 characters."},
                  {{{"pw", "parolă lungă"}}, 400, "Use only standard letters"}};
     for (const auto& c : cases) {

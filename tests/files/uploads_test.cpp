@@ -6,10 +6,10 @@
 #include <atomic>
 #include <thread>
 
-#include "files/paths.h"
 #include "platform/files.h"
 #include "platform/process.h"
 #include "platform/text.h"
+#include "storage/path_tokens.h"
 #include "support/panel.h"
 
 namespace zarn::files {
@@ -26,9 +26,9 @@ struct Uploads : ::testing::Test {
     void SetUp() override { make_folders(panel.storage + "/alice/in"); }
     Reply upload(const std::string& base, const std::string& relpath,
                  const std::string& name = "part.txt") {
-        return admin.upload(
-            "/upload?xhr=1&base=" + path_token(base) + "&relpath=" + percent_encode(relpath),
-            {{name, "text of " + relpath}});
+        return admin.upload("/upload?xhr=1&base=" + storage::path_token(base) +
+                                "&relpath=" + percent_encode(relpath),
+                            {{name, "text of " + relpath}});
     }
     std::string at(const std::string& path) const { return join_path(panel.storage, path); }
 };
@@ -105,7 +105,7 @@ TEST_F(Uploads, AreRefusedWithAReason) {
 
 TEST_F(Uploads, LeaveNothingOnAFullDiskAndSaySo) {
     ASSERT_TRUE(run({"mount", "-t", "tmpfs", "-o", "size=64k", "disk", at("alice/in")}).ok());
-    const Reply reply = admin.upload("/upload?xhr=1&base=" + path_token("alice/in"),
+    const Reply reply = admin.upload("/upload?xhr=1&base=" + storage::path_token("alice/in"),
                                      {{"large.bin", std::string(100'000, 'x')}});
     EXPECT_EQ(reply.status, 500);
     EXPECT_EQ(reply.body, "{\"ok\": false, \"msg\": \"No space left on device\"}");
@@ -123,7 +123,7 @@ TEST_F(Uploads, SayWhenTheirFolderIsRenamedMeanwhile) {
     });
     for (int i = 0; i < 100; i++) {
         const Reply reply =
-            admin.upload("/upload?xhr=1&base=" + path_token("alice/in"), {{"a.txt", "x"}});
+            admin.upload("/upload?xhr=1&base=" + storage::path_token("alice/in"), {{"a.txt", "x"}});
         EXPECT_TRUE(reply.status == 200 || reply.has("Target folder does not exist."))
             << reply.body;
     }
@@ -135,7 +135,7 @@ TEST_F(Uploads, TwentyOfOneNameAreTwentyFiles) {
     std::vector<std::thread> clients;
     for (int i = 0; i < 20; i++)
         clients.emplace_back([this, i, client = admin]() mutable {
-            client.upload("/upload?xhr=1&base=" + path_token("alice/in"),
+            client.upload("/upload?xhr=1&base=" + storage::path_token("alice/in"),
                           {{"a.txt", std::to_string(i)}});
         });
     for (auto& client : clients) client.join();
@@ -159,7 +159,8 @@ TEST_F(Uploads, BelongToTheAccountOfTheirFolder) {
     EXPECT_EQ(text, "scanner tg-alice 750\nscanner tg-alice 640\n");
 
     // A form without script gets a message and its folder back.
-    const Reply page = admin.upload("/upload?base=" + path_token("alice/in"), {{"b.txt", "x"}});
+    const Reply page =
+        admin.upload("/upload?base=" + storage::path_token("alice/in"), {{"b.txt", "x"}});
     EXPECT_EQ(page.location(), "/browse/alice/in");
     run({"userdel", "scanner"});
     remove_file("/etc/vsftpd.userlist");

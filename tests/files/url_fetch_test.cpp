@@ -5,10 +5,10 @@
 #include <gtest/gtest.h>
 
 #include "core/constants.h"
-#include "files/paths.h"
 #include "platform/files.h"
 #include "platform/process.h"
 #include "platform/text.h"
+#include "storage/path_tokens.h"
 #include "support/panel.h"
 #include "support/servers.h"
 
@@ -56,7 +56,8 @@ struct UrlFetch : ::testing::Test {
 
     void SetUp() override { make_folders(panel.storage + "/alice/in"); }
     json fetched(const std::string& url, const std::string& folder = "in") {
-        const Reply reply = alice.post("/upload_url", {{"base", path_token(folder)}, {"url", url}});
+        const Reply reply =
+            alice.post("/upload_url", {{"base", storage::path_token(folder)}, {"url", url}});
         const json answer = reply.as_json();
         EXPECT_EQ(reply.status, truthy(member(answer, "ok")) ? 200 : 400) << url;
         return answer;

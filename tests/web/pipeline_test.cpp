@@ -6,6 +6,7 @@
 #include "accounts/users.h"
 #include "core/constants.h"
 #include "core/settings.h"
+#include "core/texts.h"
 #include "platform/router.h"
 #include "routes.h"
 #include "support/panel.h"
@@ -13,7 +14,6 @@
 #include "web/guards.h"
 #include "web/hooks.h"
 #include "web/icons.h"
-#include "web/language.h"
 #include "web/terms.h"
 
 namespace zarn {
@@ -276,14 +276,14 @@ TEST_F(Pipeline, SpeaksTheLanguageOfTheReader) {
         Request request({.headers = {{"Cookie", std::string("lang=") + c.cookie}}});
         const RequestScope scope(request);
         session().set("user", c.user);
-        EXPECT_EQ(web::current_lang(), c.lang) << c.user << " " << c.cookie;
+        EXPECT_EQ(current_lang(), c.lang) << c.user << " " << c.cookie;
     }
-    EXPECT_EQ(web::user_lang("ana"), "ro");
-    EXPECT_EQ(web::user_lang("bob"), "en");
-    EXPECT_EQ(web::user_lang(""), "en");
-    EXPECT_EQ(web::t_in("nav_files", "ro"), "Fișiere");
-    EXPECT_EQ(web::t_in("nav_files", "de"), "Files");
-    EXPECT_EQ(web::t_in("no_such_key", "ro"), "no_such_key");
+    EXPECT_EQ(user_lang("ana"), "ro");
+    EXPECT_EQ(user_lang("bob"), "en");
+    EXPECT_EQ(user_lang(""), "en");
+    EXPECT_EQ(t_in("nav_files", "ro"), "Fișiere");
+    EXPECT_EQ(t_in("nav_files", "de"), "Files");
+    EXPECT_EQ(t_in("no_such_key", "ro"), "no_such_key");
 }
 
 TEST_F(Pipeline, TheLanguageSwitchLeadsBack) {

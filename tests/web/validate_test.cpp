@@ -1,11 +1,11 @@
-#include "web/validate.h"
+#include "accounts/validate.h"
 
 #include <gtest/gtest.h>
 
 #include <set>
 
+#include "core/texts.h"
 #include "platform/http.h"
-#include "web/language.h"
 
 namespace zarn::web {
 namespace {
@@ -13,12 +13,12 @@ namespace {
 // The forms of single names and addresses are tested with their patterns.
 TEST(Validators, TakeFolderPathsThatNeverClimb) {
     for (const char* good : {"a", " /My files/b.c/ ", "1/2/3/4/5/6/7/8"})
-        EXPECT_TRUE(valid_folder_path(good)) << good;
+        EXPECT_TRUE(accounts::valid_folder_path(good)) << good;
     for (const char* bad :
          {"", "/", " // ", "a//b", "a/../b", "a/.", "a\n/b", "a /\n/", "1/2/3/4/5/6/7/8/9"})
-        EXPECT_FALSE(valid_folder_path(bad)) << bad;
-    EXPECT_TRUE(valid_email(" a@b.c\n"));
-    EXPECT_FALSE(valid_username(" a"));
+        EXPECT_FALSE(accounts::valid_folder_path(bad)) << bad;
+    EXPECT_TRUE(accounts::valid_email(" a@b.c\n"));
+    EXPECT_FALSE(accounts::valid_username(" a"));
 }
 
 TEST(Validators, SayWhyAPasswordIsRefused) {
@@ -35,14 +35,15 @@ TEST(Validators, SayWhyAPasswordIsRefused) {
                                                           {"șșșșșșșș", ""},
                                                           {"PassWord", "pw_not_default"},
                                                           {"two words", ""}})
-        EXPECT_EQ(password_policy_error(password).value_or(""), key.empty() ? "" : t_in(key, "ro"))
+        EXPECT_EQ(accounts::password_policy_error(password).value_or(""),
+                  key.empty() ? "" : t_in(key, "ro"))
             << password;
 }
 
 TEST(Validators, GeneratedPasswordsHoldEveryKindOfCharacter) {
     std::set<std::string> seen;
     for (int i = 0; i < 300; i++) {
-        const std::string password = gen_password(i % 2 ? 4 : 12);
+        const std::string password = accounts::gen_password(i % 2 ? 4 : 12);
         EXPECT_EQ(password.size(), i % 2 ? 4u : 12u);
         for (const char* kind :
              {"abcdefghijkmnopqrstuvwxyz", "ABCDEFGHJKLMNPQRSTUVWXYZ", "23456789", "!@#$%^&*-_=+"})
@@ -51,7 +52,7 @@ TEST(Validators, GeneratedPasswordsHoldEveryKindOfCharacter) {
         seen.insert(password);
     }
     EXPECT_GT(seen.size(), 290u);
-    EXPECT_EQ(gen_password(1).size(), 4u);
+    EXPECT_EQ(accounts::gen_password(1).size(), 4u);
 }
 
 }  // namespace

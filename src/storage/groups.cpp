@@ -1,0 +1,151 @@
+#include "storage/groups.h"
+
+#include <fcntl.h>
+#include <grp.h>
+#include <pwd.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <map>
+
+#include "core/constants.h"
+#include "platform/crypto.h"
+#include "platform/log.h"
+#include "platform/process.h"
+
+namespace zarn::storage {
+namespace {
+
+constexpr size_t MAX_GROUP_NAME = 30;
+
+std::string group_name(gid_t gid) {
+    std::vector<char> buffer(65536);
+    group entry{}, *found = nullptr;
+    getgrgid_r(gid, &entry, buffer.data(), buffer.size(), &found);
+    return found ? found->gr_name : "";
+}
+
+std::optional<gid_t> group_id(const std::string& name) {
+    std::vector<char> buffer(65536);
+    group entry{}, *found = nullptr;
+    int error = getgrnam_r(name.c_str(), &entry, buffer.data(), buffer.size(), &found);
+    if (!found && error && error != ENOENT) throw OsError(error, name);
+    if (!found) return {};
+    return found->gr_gid;
+}
+
+// "" for an account that doesn't exist, or whose group doesn't.
+std::string primary_group(const std::string& account) {
+    std::vector<char> buffer(65536);
+    passwd entry{}, *found = nullptr;
+    getpwnam_r(account.c_str(), &entry, buffer.data(), buffer.size(), &found);
+    return found ? group_name(found->pw_gid) : "";
+}
+
+void move_job_account() {
+    if (primary_group(JOB_USER) != FTP_GROUP) return;
+    try {
+        run({"groupadd", "-f", JOB_USER});
+        if (run({"usermod", "-g", JOB_USER, JOB_USER}).ok())
+            log_warning("group migration: moved %s out of the shared group", JOB_USER);
+    } catch (const OsError& error) {
+        log_warning("group migration: %s", error);
+    }
+}
+
+}  // namespace
+
+std::string tenant_group(const std::string& tenant) {
+    std::string name = trim(tenant);
+    if (name.empty()) return FTP_GROUP;
+    if (length(name) + 3 <= MAX_GROUP_NAME) return "tg-" + name;
+    return "tg-" + cut(name, 18) + "-" + hex(sha1("tg|" + name)).substr(0, 8);
+}
+
+bool group_exists(const std::string& name) {
+    return group_id(name).has_value();
+}
+
+std::string ensure_tenant_group(const std::string& tenant) {
+    std::string name = tenant_group(tenant);
+    if (name == FTP_GROUP || group_exists(name)) return name;
+    auto result = run({"groupadd", name});
+    // Another request may have made it meanwhile.
+    if (result.ok() || group_exists(name)) return name;
+    log_warning("could not create group %s: %s", name, trim(result.err));
+    return FTP_GROUP;
+}
+
+std::string acct_group(const std::string& account) {
+    auto name = primary_group(account);
+    return name.empty() ? FTP_GROUP : name;
+}
+
+std::string storage_group(const Owners& owners, const std::string& path,
+                          const std::string& account) {
+    if (!account.empty()) return acct_group(account);
+    auto name = tenant_group(owners.owning_tenant_of(path));
+    return group_exists(name) ? name : FTP_GROUP;
+}
+
+Ownership ownership_for(const Owners& owners, const std::string& path, mode_t file_mode) {
+    auto account = owners.account(owners.owning_account(path));
+    if (!account) return {};
+    return {account->uid,
+            group_id(storage_group(owners, path, account->name)).value_or(account->gid), file_mode};
+}
+
+void give_to(const std::string& real_path, const Ownership& owner) {
+    try {
+        if (!give_to(open_real(real_path, O_PATH), owner)) throw_errno();
+    } catch (const OsError& error) {
+        log_warning("could not give %s to its owner: %s", real_path, error.reason());
+    }
+}
+
+bool give_to(const Fd& entry, const Ownership& owner) {
+    return ::fchownat(entry.get(), "", owner.user, owner.group, AT_EMPTY_PATH) == 0 &&
+           ::chmod(path_of(entry).c_str(), owner.mode) == 0;
+}
+
+int migrate_tenant_groups() {
+    Owners owners;
+    std::vector<std::string> homes;  // in the order of the user list
+    std::map<std::string, std::vector<std::string>> accounts;
+    for (auto& account : owners.accounts()) {
+        if (!account.has_unix_user) continue;
+        auto& names = accounts[account.real_home];
+        if (names.empty()) homes.push_back(account.real_home);
+        names.push_back(account.name);
+    }
+    int moved = 0;
+    std::vector<std::string> failed;
+    for (auto& home : homes) {
+        auto& names = accounts[home];
+        auto tenant = owners.owning_tenant_of(home);
+        auto wanted = ensure_tenant_group(
+            tenant.empty() ? *std::min_element(names.begin(), names.end()) : tenant);
+        if (wanted == FTP_GROUP) continue;
+        for (auto& name : names) {
+            if (acct_group(name) == wanted) continue;
+            auto result = run({"usermod", "-g", wanted, name});
+            if (result.ok()) {
+                moved++;
+                continue;
+            }
+            failed.push_back(name);
+            log_warning("group migration: usermod %s -> %s failed: %s", name, wanted,
+                        trim(result.err));
+        }
+    }
+    move_job_account();
+    if (moved)
+        log_warning("group migration: moved %d FTP account(s) into per-tenant groups", moved);
+    if (failed.empty()) return moved;
+    std::sort(failed.begin(), failed.end());
+    throw std::runtime_error(
+        format("group migration incomplete: %d account(s) still in the shared group (%s)",
+               failed.size(), join(failed, ", ")));
+}
+
+}  // namespace zarn::storage

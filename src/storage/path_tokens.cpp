@@ -1,0 +1,66 @@
+#include "storage/path_tokens.h"
+
+#include "platform/files.h"
+#include "platform/router.h"
+#include "platform/text.h"
+#include "storage/paths.h"
+
+namespace zarn::storage {
+namespace {
+
+std::string href(const char* endpoint, std::string_view path) {
+    if (path.empty()) return url_for(endpoint);
+    if (valid_utf8(path) == path) return url_for(endpoint, {{"subpath", std::string(path)}});
+    return url_for(endpoint, {{"t", path_token(path)}});
+}
+
+bool is_alphanumeric(char c) {
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9');
+}
+
+}  // namespace
+
+std::string path_token(std::string_view relative_path) {
+    return base64url(relative_path);
+}
+
+// Takes the standard alphabet, padding and stray characters too: mail programs break long links.
+std::string detok(std::string_view token) {
+    std::string digits;
+    for (char c : token) {
+        if (c & 0x80) throw ValueError("bad path token");
+        if (c == '+') c = '-';
+        if (c == '/') c = '_';
+        if (is_alphanumeric(c) || c == '-' || c == '_') digits += c;
+    }
+    auto path = unbase64url(digits);
+    if (!path) throw ValueError("bad path token");
+    return *path;
+}
+
+std::string browse_href(std::string_view relative_path) {
+    return href("browse", relative_path);
+}
+std::string download_href(std::string_view relative_path) {
+    return href("download", relative_path);
+}
+
+std::string rel_path(const std::string& path) {
+    const std::string root = jail_root();
+    if (path == root) return "";
+    return is_within(path, root) ? path.substr(root.size() + 1) : path;
+}
+
+std::string secure_filename(std::string_view name) {
+    std::string ascii;
+    for (char c : nfkd(name))
+        if (!(c & 0x80)) ascii += c == '/' || (c >= 0x1C && c <= 0x1F) ? ' ' : c;
+    std::string clean;
+    for (char c : join(split_words(ascii), "_"))
+        if (is_alphanumeric(c) || c == '_' || c == '.' || c == '-') clean += c;
+    const size_t first = clean.find_first_not_of("._");
+    if (first == clean.npos) return "";
+    return clean.substr(first, clean.find_last_not_of("._") - first + 1);
+}
+
+}  // namespace zarn::storage

@@ -1,0 +1,57 @@
+#include "storage/paths.h"
+#include "accounts/users.h"
+
+#include "accounts/users.h"
+#include "core/constants.h"
+#include "platform/files.h"
+#include "platform/http.h"
+#include "storage/vault_names.h"
+
+namespace zarn::storage {
+namespace {
+
+std::string confine(std::string_view path, const std::string& root) {
+    auto resolved = real_path(join_path(root, path));
+    if (!is_within(resolved, root)) throw ValueError("path escapes storage root");
+    refuse_private_area(resolved);
+    return resolved;
+}
+
+}  // namespace
+
+std::string jail_root() {
+    if (accounts::is_admin()) return STORAGE_ROOT;
+    auto user = has_request() ? session().text("user") : "";
+    return join_path(STORAGE_ROOT, user.empty() ? std::string(1, '\0') : user);
+}
+
+std::string safe_subpath(std::string_view subpath, const std::string& root) {
+    while (subpath.starts_with('/')) subpath.remove_prefix(1);
+    while (subpath.ends_with('/')) subpath.remove_suffix(1);
+    return confine(subpath, root.empty() ? jail_root() : root);
+}
+
+std::string safe_storage_path(const std::string& folder, const std::string& root) {
+    std::string jail = root.empty() ? jail_root() : root;
+    if (!folder.starts_with('/')) return confine(folder, jail);
+    auto resolved = real_path(folder);
+    if (!is_within(resolved, jail)) throw ValueError("path escapes storage root");
+    refuse_private_area(resolved);
+    return resolved;
+}
+
+void refuse_private_area(const std::string& path) {
+    if (path == STORAGE_ROOT || !is_within(path, STORAGE_ROOT)) return;
+    std::string_view below = std::string_view(path).substr(STORAGE_ROOT.size());
+    while (below.starts_with('/')) below.remove_prefix(1);
+    auto first = below.substr(0, below.find('/'));
+    if (is_system_entry(first) || is_vault_name(first)) throw ValueError("path is not accessible");
+}
+
+bool is_system_entry(std::string_view name) {
+    for (std::string_view entry : SYSTEM_ENTRIES)
+        if (entry == name) return true;
+    return false;
+}
+
+}  // namespace zarn::storage

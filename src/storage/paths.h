@@ -1,0 +1,24 @@
+// The gate between a path that somebody sent and the file system. Only what these functions return
+// may be opened. They refuse with a ValueError whose text isn't for the user.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace zarn::storage {
+
+// What the signed-in user may touch: the whole storage for an administrator, the home for a tenant.
+// Without a user it is a path that no file can have.
+std::string jail_root();
+
+// Resolves links and "..", then refuses what lies outside the root or in a private area. Slashes
+// around `subpath` don't count; an empty one is the root itself.
+std::string safe_subpath(std::string_view subpath, const std::string& root = "");
+// The same for a path that may also be absolute.
+std::string safe_storage_path(const std::string& folder, const std::string& root = "");
+
+// Refuses the panel's own folders and the vaults at the top of the storage, for everybody.
+void refuse_private_area(const std::string& path);
+bool is_system_entry(std::string_view name);  // of the storage root
+
+}  // namespace zarn::storage

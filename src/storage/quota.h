@@ -1,0 +1,60 @@
+// Quotas: how much a tenant may store, how much it does, and what happens when that is too much:
+// its FTP accounts are locked until it is under its quota again.
+//
+// Lock order: the quota lock, then the settings.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "platform/json.h"
+#include "storage/owners.h"
+
+namespace zarn::storage {
+
+uint64_t user_quota_bytes(const std::string& user);    // 0: no quota
+uint64_t user_storage_bytes(const std::string& user);  // home and vault, measured now
+// Negative when over; nothing without a quota.
+std::optional<int64_t> quota_remaining(const std::string& user);
+
+// Whether storing that many bytes more would pass the quota. Refuses only after a fresh
+// measurement; allows on a young one plus what was stored since, so a thousand small uploads cost a
+// few walks.
+bool quota_would_exceed(const std::string& user, uint64_t bytes);
+bool quota_would_exceed(uint64_t bytes);  // for the signed-in user
+// Tell it of everything that the panel stores for a user, so that young measurements stay true.
+void quota_stored(const std::string& user, uint64_t bytes);
+
+struct QuotaStatus {
+    uint64_t used = 0, cap = 0;
+    bool over = false, suspended = false;
+    std::string used_h, cap_h;  // as shown; cap_h empty without a quota
+    json_object as_json() const;
+};
+QuotaStatus tenant_quota_status(const std::string& tenant);
+int quota_grace_days();
+// The storage gauge: total used capped free pct. For a root, or against the quota of a user.
+json_object storage_usage(const std::string& root = "", const std::string& user = "");
+
+// Measures a tenant and locks or unlocks its accounts. Nothing for a name that is no tenant.
+std::optional<QuotaStatus> apply_quota_enforcement(const std::string& tenant);
+// The same for a page, which waits for no large tree while a young measurement says all is well.
+std::optional<QuotaStatus> quota_on_view(const std::string& tenant);
+// True when all went well.
+bool set_ftp_locked(const std::vector<std::string>& accounts, bool locked);
+
+// Unlocks a tenant's accounts by hand; the tenant must be under its quota.
+enum class Reenabled { done, still_over, partly };
+Reenabled reenable_ftp(const std::string& tenant);
+// For work on accounts that no enforcement may interrupt, such as setting a password, which
+// unlocks.
+void with_quota_lock(const std::function<void()>& work);
+
+void sweep_quotas();
+void start_quota_sweeper();
+std::vector<std::string> quota_vault_alert();  // tenants over quota only since vaults count
+
+}  // namespace zarn::storage

@@ -1,0 +1,101 @@
+#include "storage/quota_mail.h"
+
+#include <cmath>
+
+#include "accounts/links.h"
+#include "accounts/mail.h"
+#include "accounts/users.h"
+#include "core/texts.h"
+#include "platform/clock.h"
+#include "platform/log.h"
+#include "platform/threads.h"
+
+namespace zarn::storage {
+
+namespace {
+
+constexpr double THROTTLE = 3600;
+
+// Marks a mail as sent now, unless one of its kind went out within the hour.
+bool take_turn(const std::string& key) {
+    return CONFIG.update([&](json_object& settings) {
+        json& times = settings["quota_mail_at"];
+        if (!times.is_object()) times = json_object();
+        // A clock that was set back leaves times in the future: those hold nothing up.
+        if (std::abs(now() - real_of(member(times, key))) < THROTTLE) return false;
+        times.get_object()[key] = now();
+        return true;
+    });
+}
+
+void give_turn_back(const std::string& key) {
+    CONFIG.update([&](json_object& settings) {
+        if (json* times = settings.if_contains("quota_mail_at"); times && times->is_object())
+            remove_member(times->get_object(), key);
+    });
+    save_config();
+}
+
+struct Message {
+    std::string subject, heading;
+    std::vector<std::string> paragraphs;
+};
+
+Message suspended_message(const std::string& tenant, const std::string& lang) {
+    Message message{t_in("ftp_susp_mail_subj", lang),
+                    t_in("ftp_susp_head", lang),
+                    {t_in("ftp_susp_backups", lang)}};
+    if (const std::string line = quota_line(tenant_quota_status(tenant), lang); !line.empty())
+        message.paragraphs.push_back(line);
+    message.paragraphs.push_back(t_in("ftp_susp_howto", lang));
+    return message;
+}
+
+Message restored_message(const std::string& tenant, const std::string& lang) {
+    const QuotaStatus status = tenant_quota_status(tenant);
+    return {t_in("ftp_rest_mail_subj", lang),
+            t_in("ftp_rest_head", lang),
+            {fill(t_in("ftp_rest_body", lang),
+                  {{"used", status.used_h}, {"cap", status.cap_h.empty() ? "—" : status.cap_h}})}};
+}
+
+void send(const std::string& tenant, const std::string& email, bool suspended,
+          const std::string& key) {
+    const std::string lang = user_lang(tenant);
+    const Message message =
+        suspended ? suspended_message(tenant, lang) : restored_message(tenant, lang);
+    const accounts::MailBody body =
+        accounts::branded_email(message.heading, message.paragraphs,
+                                accounts::MailButton{"Sign in", accounts::mail_url("login")});
+    const accounts::MailResult result = accounts::send_mail(email, message.subject, body);
+    if (!result.ok) give_turn_back(key);
+    log_info("quota mail to %s (%s): %s", tenant, suspended ? "suspended" : "restored",
+             result.detail);
+}
+
+}  // namespace
+
+std::string quota_line(const QuotaStatus& status, const std::string& lang) {
+    if (status.cap == 0) return "";
+    return fill(t_in("ftp_susp_usage", lang), {{"used", status.used_h}, {"cap", status.cap_h}});
+}
+
+void notify_quota(const std::string& tenant, bool suspended) {
+    const std::string email = text_of(accounts::user_value(tenant, "email"));
+    if (email.empty() || !accounts::mail_configured()) return;
+    const std::string kind = suspended ? "susp" : "rest", key = tenant + "|" + kind;
+    if (!take_turn(key)) {
+        log_info("quota mail to %s (%s) suppressed: sent less than an hour ago", tenant, kind);
+        return;
+    }
+    save_config();
+    start_thread("quota-mail", [=] {
+        try {
+            send(tenant, email, suspended, key);
+        } catch (const std::exception& error) {
+            log_warning("quota mail to %s failed: %s", tenant, error);
+        }
+    });
+}
+
+}  // namespace zarn::storage

@@ -1,0 +1,41 @@
+// What lies in the storage and how much room it takes, for the pages that list it. Sizes are those
+// of the entries themselves, links not followed.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "platform/json.h"
+#include "storage/owners.h"
+
+namespace zarn::storage {
+
+// The bytes below each folder, 0 for what isn't one, as they are from now on: callers that ask for
+// the same folders while a walk is running share the next one.
+std::vector<uint64_t> dir_sizes(const std::vector<std::string>& folders);
+uint64_t dir_size(const std::string& folder);
+uint64_t home_and_vault_size(const std::string& user);  // also measures for the user's home page
+
+// For pages: what any walk found lately, at most some twenty times as long ago as that walk took.
+// Only the others are measured.
+std::vector<uint64_t> shown_sizes(const std::vector<std::string>& folders);
+
+// Rows for the pages, of what lies below `root`: by default what the signed-in user may touch. The
+// first listing measures for all of them.
+
+// {name home folder size exists tok href}
+json_array list_ftp_users(const Owners& owners, const std::string& root = "");
+// {name size datastore locked tok href}
+json_array list_folders(const Owners& owners, const std::string& root = "");
+uint64_t storage_used_bytes();  // below the storage root, without the datastores
+
+struct TreeLimits {
+    int depth = 4;
+    int per_folder = 5;
+    size_t rows = 500;
+};
+// The folders that an account can be given: {path depth name}
+json_array list_folder_tree(const std::string& root = "", const TreeLimits& limits = {});
+
+}  // namespace zarn::storage

@@ -1,0 +1,22 @@
+// Where vault folders lie: beside the tenants' homes, "alice.vault". Any other room that lists or
+// opens entries of the storage root must leave them out.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+namespace zarn::storage {
+
+// For an empty name the path holds a NUL, which every file function refuses.
+std::string vault_dir_for(std::string_view username);
+
+// Whether an entry of the storage root is a vault: of a web user, or of a tenant who is gone.
+bool is_vault_name(std::string_view name);
+
+// While a vault gets another passphrase, each file has a copy beside it. Those are no files that
+// its owner stored, and must not use up his quota.
+std::string copy_of(const std::string& path);
+uint64_t copies_size(std::string_view username);
+
+}  // namespace zarn::storage

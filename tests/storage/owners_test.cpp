@@ -1,0 +1,413 @@
+#include "storage/owners.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <future>
+#include <thread>
+
+#include "accounts/ftp_service.h"
+#include "core/constants.h"
+#include "core/db.h"
+#include "core/settings.h"
+#include "platform/clock.h"
+#include "platform/files.h"
+#include "platform/process.h"
+#include "platform/router.h"
+#include "platform/text.h"
+#include "routes.h"
+#include "storage/groups.h"
+#include "storage/paths.h"
+#include "storage/quota.h"
+#include "storage/sizes.h"
+#include "storage/vault_names.h"
+#include "support/mail_server.h"
+#include "support/panel.h"
+
+namespace zarn::accounts {
+namespace {
+
+// Real Unix accounts with homes below the storage root, on the private host of the test.
+struct Accounts : ::testing::Test {
+    static void SetUpTestSuite() {
+        init_db();
+        install(panel("secret"));
+    }
+    void SetUp() override {
+        remove_tree(STORAGE_ROOT);
+        make_folders(STORAGE_ROOT);
+        replace_file(USERLIST_FILE, "");
+        CONFIG.update([](json_object& all) {
+            all = {{"web_users",
+                    {{"root1", {{"role", "admin"}}},
+                     {"alice", {{"role", "tenant"}, {"quota_gb", 1}}},
+                     {"alice2", {{"role", "tenant"}}}}}};
+        });
+    }
+    void TearDown() override {
+        for (const std::string& name : made_) run({"userdel", name});
+    }
+    void account(const std::string& name, const std::string& home) {
+        make_folders(at(home));
+        ASSERT_TRUE(
+            run({"useradd", "-M", "-d", at(home), "-s", NOLOGIN, "-g", FTP_GROUP, name}).ok());
+        storage::userlist_add(name);
+        made_.push_back(name);
+    }
+    static std::string at(const std::string& path) {
+        return path.empty() ? STORAGE_ROOT : join_path(STORAGE_ROOT, path);
+    }
+    static void file(const std::string& path, size_t bytes) {
+        make_folders(parent_path(at(path)));
+        replace_file(at(path), std::string(bytes, 'x'));
+    }
+    static void alice_has(const std::string& key, const json& value) {
+        CONFIG.update(
+            [&](json_object& all) { all["web_users"].at("alice").as_object()[key] = value; });
+    }
+    static bool is_locked(const std::string& name) {
+        return split(run({"passwd", "-S", name}).out, " ").at(1) == "L";
+    }
+
+  private:
+    std::vector<std::string> made_;
+};
+
+TEST_F(Accounts, TheNearestHomeOwnsAPath) {
+    account("outer", "alice/backups");
+    account("inner", "alice/backups/laptop");
+    account("beside", "alice2/x");
+    make_folders(at("alice/backups/laptop/deep"));
+    ASSERT_EQ(symlink(at("alice/backups/laptop").c_str(), at("alice/link").c_str()), 0);
+    const storage::Owners owners;
+    for (const auto& [path, account, tenant] :
+         std::vector<std::tuple<std::string, std::string, std::string>>{
+             {"", "", ""},
+             {"alice", "", "alice"},
+             {"alice/backups/new/folder", "outer", "alice"},
+             {"alice/backups/laptop/deep", "inner", "alice"},
+             {"alice/link/deep", "inner", "alice"},
+             {"alice2", "", "alice2"},
+             {"elsewhere", "", ""}}) {
+        EXPECT_EQ(owners.owning_account(at(path)), account) << path;
+        EXPECT_EQ(owners.owning_tenant_of(at(path)), tenant) << path;
+    }
+    EXPECT_EQ(owners.owning_account("/etc"), "");
+    EXPECT_EQ(owners.accounts_under(at("alice")), (std::vector<std::string>{"inner", "outer"}));
+    EXPECT_EQ(owners.accounts_under(at("alice/backups/laptop")), std::vector<std::string>());
+    EXPECT_TRUE(owners.is_account_root(at("alice/link")));
+    EXPECT_EQ(owners.tenant_ftp_accounts("alice"), (std::vector<std::string>{"outer", "inner"}));
+    EXPECT_FALSE(owners.account_in_jail_of("beside", at("alice")));
+    EXPECT_FALSE(owners.account_in_jail_of("root", STORAGE_ROOT));
+}
+
+TEST_F(Accounts, ALinkInPlaceOfAHomeGivesNoFolderAway) {
+    account("outer", "alice/backups");
+    account("inner", "alice/backups/laptop");
+    account("moved", "old");  // by the administrator: nobody else could
+    for (const auto& [home, now] : {std::pair("alice/backups/laptop", "alice2"), {"old", "new"}}) {
+        remove_tree(at(home));
+        make_folders(at(now));
+        ASSERT_EQ(symlink(at(now).c_str(), at(home).c_str()), 0);
+    }
+    EXPECT_EQ(storage::Owners().owning_account(at("alice2/file")), "");
+    EXPECT_EQ(storage::Owners().owning_account(at("new/file")), "moved");
+}
+
+TEST_F(Accounts, TheUserListKeepsEveryChange) {
+    replace_file(USERLIST_FILE, "  alice\r\n\n-carol\ntwo words\nbob\nbob");
+    EXPECT_EQ(storage::read_userlist(), (std::vector<std::string>{"alice", "bob", "bob"}));
+    std::vector<std::thread> writers;
+    for (int i = 0; i < 20; i++)
+        writers.emplace_back([i] {
+            storage::userlist_add("new" + std::to_string(i));
+            if (i % 2) storage::userlist_remove("new" + std::to_string(i));
+        });
+    for (auto& writer : writers) writer.join();
+    storage::userlist_remove("bob");
+    EXPECT_EQ(storage::read_userlist().size(), 11u);
+    EXPECT_EQ(stat_of(USERLIST_FILE)->st_mode & 0777, 0644u);
+}
+
+TEST_F(Accounts, EveryTenantHasAGroup) {
+    EXPECT_EQ(storage::tenant_group("  "), "ftpbackup");
+    EXPECT_EQ(storage::tenant_group(std::string(27, 'a')), "tg-" + std::string(27, 'a'));
+    EXPECT_EQ(storage::tenant_group(std::string(28, 'a')).size(), 30u);
+    EXPECT_NE(storage::tenant_group(std::string(28, 'a')),
+              storage::tenant_group(std::string(29, 'a')));
+
+    account("zeta", "shared");
+    account("alpha", "shared");
+    account("mine", "alice/mine");
+    EXPECT_EQ(storage::storage_group(storage::Owners(), at("alice/x")),
+              "ftpbackup");  // its group isn't there yet
+    EXPECT_EQ(storage::migrate_tenant_groups(), 3);
+    EXPECT_EQ(storage::acct_group("zeta"), "tg-alpha");
+    EXPECT_EQ(storage::acct_group("mine"), "tg-alice");
+    EXPECT_EQ(storage::storage_group(storage::Owners(), at("alice/x")), "tg-alice");
+    EXPECT_EQ(storage::migrate_tenant_groups(), 0);
+}
+
+TEST_F(Accounts, NoLoginShellsJoinAListWithoutALastLineEnd) {
+    replace_file("/etc/shells", "/bin/sh\n/bin/bash");
+    ensure_nologin_shell();
+    ensure_nologin_shell();
+    EXPECT_EQ(read_file("/etc/shells"), "/bin/sh\n/bin/bash\n/usr/sbin/nologin\n/sbin/nologin\n");
+}
+
+TEST_F(Accounts, TlsSwitchRewritesItsTwoKeysOnly) {
+    const std::string before =
+        "listen=YES\r\n  force_local_logins_ssl = NO # old\n#force_local_data_ssl=NO\n";
+    replace_file(VSFTPD_CONF, before);
+    EXPECT_TRUE(set_ftp_tls_required(true).first);
+    EXPECT_EQ(read_file(VSFTPD_CONF),
+              "listen=YES\nforce_local_logins_ssl=YES\n#force_local_data_ssl=NO\nforce_local_data_"
+              "ssl=YES\n");
+    EXPECT_EQ(read_file(std::string(VSFTPD_CONF) + ".bak"), before);
+    remove_file(VSFTPD_CONF);
+    EXPECT_EQ(set_ftp_tls_required(true).second,
+              "Could not read /etc/vsftpd.conf: No such file or directory");
+}
+
+// --- Listings and sizes ---
+
+TEST_F(Accounts, ListingsHideWhatIsPrivate) {
+    account("desk", "alice/desk");
+    storage::userlist_add("ghost");
+    file("alice/desk/a", 10);
+    file("alice/b", 5);
+    for (const char* folder :
+         {"Zeta", "notes.vault", "alice.vault", "lost+found", ".zarn-tmp", "datastore1"})
+        make_folders(at(folder));
+    const storage::Owners owners;
+    std::string folders, accounts;
+    for (const json& row : storage::list_folders(owners, STORAGE_ROOT))
+        folders += text_of(row.at("name")) + (truthy(row.at("locked")) ? "! " : " ");
+    EXPECT_EQ(folders, "Zeta alice! datastore1! notes.vault ");
+    for (const json& row : storage::list_ftp_users(owners, STORAGE_ROOT))
+        accounts += text_of(row.at("name")) + " " + text_of(row.at("folder")) + " " +
+                    text_of(row.at("size")) + "; ";
+    EXPECT_EQ(accounts, "desk alice/desk 10 B; ghost (missing system account) 0 B; ");
+    EXPECT_EQ(storage::list_ftp_users(owners, at("alice/desk")).at(0).at("folder"), ".");
+    EXPECT_EQ(storage::list_ftp_users(owners, at("alice2")).size(), 0u);
+}
+
+TEST_F(Accounts, TheFolderTreeIsBounded) {
+    make_folders(at("alice/1/2/3/4/5/6"));
+    for (int i = 0; i < 7; i++) make_folders(at("alice/1/sub" + std::to_string(i)));
+    make_folders(at("datastore2/backups"));
+    std::string rows;
+    for (const json& row : storage::list_folder_tree(STORAGE_ROOT))
+        rows += text_of(row.at("path")) + "@" + std::to_string(int_of(row.at("depth"))) + " ";
+    EXPECT_EQ(
+        rows,
+        "alice@0 alice/1@1 alice/1/2@2 alice/1/2/3@3 alice/1/2/3/4@4 alice/1/sub0@2 alice/1/sub1@2 "
+        "alice/1/sub2@2 alice/1/sub3@2 datastore2/backups@1 ");
+    for (int i = 0; i < 600; i++) make_folders(at("many" + std::to_string(i)));
+    EXPECT_EQ(storage::list_folder_tree(STORAGE_ROOT).size(), 500u);
+}
+
+TEST_F(Accounts, NobodysStorageIsNotTheWholeStorage) {
+    file("alice/a", 1000);
+    EXPECT_THROW(storage::user_storage_bytes(""), ValueError);
+    EXPECT_THROW(storage::dir_size(storage::vault_dir_for("")), ValueError);
+    EXPECT_THROW(storage::safe_subpath("", at(std::string(1, '\0'))), ValueError);
+}
+
+TEST_F(Accounts, ASharedWalkSeesWhatWasThereWhenItWasAskedFor) {
+    for (int i = 0; i < 300; i++) make_folders(at("alice/old/" + std::to_string(i)));
+    std::atomic<uint64_t> written = 0;
+    std::vector<std::thread> writers;
+    for (int i = 0; i < 8; i++)
+        writers.emplace_back([&, i] {
+            for (int j = 0; j < 20; j++) {
+                file("alice/new/" + std::to_string(i) + "/" + std::to_string(j), 1);
+                const uint64_t least = ++written;
+                EXPECT_GE(storage::user_storage_bytes("alice"), least);
+            }
+        });
+    for (auto& writer : writers) writer.join();
+    EXPECT_EQ(storage::user_storage_bytes("alice"), 160u);
+}
+
+// --- Quotas ---
+
+TEST_F(Accounts, QuotasReadWhatIsStored) {
+    for (const auto& [quota, bytes] :
+         std::vector<std::pair<json, uint64_t>>{{10, 10 * uint64_t(GB)},
+                                                {1.5, 1610612736},
+                                                {"2", 2 * uint64_t(GB)},
+                                                {"x", 0},
+                                                {-3, 0},
+                                                {nullptr, 0},
+                                                {1e300, uint64_t(1e9) * uint64_t(GB)}}) {
+        alice_has("quota_gb", quota);
+        EXPECT_EQ(storage::user_quota_bytes("alice"), bytes) << dump_json(quota);
+    }
+    EXPECT_EQ(storage::user_quota_bytes("root1"), 0u);
+    EXPECT_EQ(storage::quota_remaining("root1"), std::nullopt);
+}
+
+TEST_F(Accounts, UploadsFitExactlyAndBackupsOverFtpCount) {
+    alice_has("quota_gb", 1000.0 / double(GB));
+    file("alice/a", 300);
+    file("alice.vault/b", 200);
+    storage::user_storage_bytes("alice");  // what an earlier test measured may still count as young
+    EXPECT_FALSE(storage::quota_would_exceed("alice", 500));
+    EXPECT_TRUE(storage::quota_would_exceed("alice", 501));
+    storage::quota_stored("alice", 400);
+    file("alice/c", 400);
+    EXPECT_FALSE(storage::quota_would_exceed("alice", 100));
+    EXPECT_TRUE(storage::quota_would_exceed("alice", 101));
+    remove_file(at("alice/c"));  // past the panel, over FTP
+    EXPECT_FALSE(storage::quota_would_exceed("alice", 500));
+}
+
+TEST_F(Accounts, ATenantOverItsQuotaIsLockedOutAndComesBack) {
+    account("b1", "alice/b1");
+    account("b2", "alice/b2");
+    account("other", "alice2/o");
+    for (const char* name : {"b1", "b2", "other"})
+        run({"chpasswd"}, {.input = std::string(name) + ":secret123\n"});
+    alice_has("quota_gb", 1000.0 / double(GB));
+    file("alice/b1/big", 1000);
+    EXPECT_FALSE(storage::apply_quota_enforcement("alice")->suspended);  // exactly full isn't over
+    file("alice/b1/more", 1);
+    storage::sweep_quotas();
+    EXPECT_TRUE(storage::tenant_quota_status("alice").suspended);
+    EXPECT_TRUE(is_locked("b1") && is_locked("b2"));
+    EXPECT_FALSE(is_locked("other"));
+    EXPECT_EQ(storage::reenable_ftp("alice"), storage::Reenabled::still_over);
+
+    run({"usermod", "-U", "b1"});  // unlocked by other means: locked again within a sweep
+    storage::sweep_quotas();
+    EXPECT_TRUE(is_locked("b1"));
+
+    remove_file(at("alice/b1/more"));
+    storage::sweep_quotas();
+    EXPECT_FALSE(storage::tenant_quota_status("alice").suspended);
+    EXPECT_FALSE(is_locked("b1") || is_locked("b2"));
+    EXPECT_EQ(storage::apply_quota_enforcement("root1"), std::nullopt);
+}
+
+TEST_F(Accounts, AnAccountThatStaysLockedKeepsItsTenantSuspended) {
+    account("b1", "alice/b1");
+    account("b2", "alice/b2");
+    alice_has("ftp_suspended", true);
+    const std::string path = ::getenv("PATH");
+    const zarn::testing::TempFolder programs;
+    replace_file(programs / "usermod", "#!/bin/sh\n[ $2 != b1 ]\n", 0755);
+    ::setenv("PATH", (programs.path + ":" + path).c_str(), 1);
+    EXPECT_TRUE(storage::apply_quota_enforcement("alice")->suspended);
+    ::setenv("PATH", path.c_str(), 1);
+    EXPECT_FALSE(storage::apply_quota_enforcement("alice")->suspended);
+}
+
+TEST_F(Accounts, WhereNothingChangesNobodyWaitsForTheAccounts) {
+    account("b1", "alice/b1");
+    run({"chpasswd"}, {.input = "b1:secret123\n"});
+    file("alice2/a", 1);
+    std::future<std::optional<storage::QuotaStatus>> other;
+    storage::with_quota_lock([&] {  // as long as somebody else's accounts are locked
+        other = std::async(std::launch::async, storage::apply_quota_enforcement, "alice2");
+        EXPECT_EQ(other.wait_for(std::chrono::seconds(5)), std::future_status::ready);
+    });
+
+    alice_has("quota_gb", 1000.0 / double(GB));
+    file("alice/b1/big", 1001);
+    EXPECT_TRUE(storage::apply_quota_enforcement("alice")->suspended);
+    const std::string tool = "/usr/local/sbin/usermod", mark = at("called");
+    replace_file(tool, "#!/bin/sh\ntouch " + mark + "\n", 0755);
+    EXPECT_TRUE(storage::apply_quota_enforcement("alice")->suspended);
+    remove_file(tool);
+    EXPECT_FALSE(exists(mark));
+}
+
+TEST_F(Accounts, ADiskThatIsAwayEndsNoSuspension) {
+    account("b1", "alice/b1");
+    run({"chpasswd"}, {.input = "b1:secret123\n"});
+    alice_has("quota_gb", 1000.0 / double(GB));
+    file("alice/b1/big", 1001);
+    storage::sweep_quotas();
+    const std::string away = STORAGE_ROOT + ".away";
+    ASSERT_EQ(rename(STORAGE_ROOT.c_str(), away.c_str()), 0);
+    make_folders(STORAGE_ROOT);
+    storage::sweep_quotas();
+    EXPECT_TRUE(storage::tenant_quota_status("alice").suspended && is_locked("b1"));
+    remove_tree(STORAGE_ROOT);
+    ASSERT_EQ(rename(away.c_str(), STORAGE_ROOT.c_str()), 0);
+}
+
+TEST_F(Accounts, AGracePeriodOpensFtpAndTheNoticeListsWhoIsStillOver) {
+    alice_has("quota_gb", 1000.0 / double(GB));
+    file("alice.vault/big", 1001);
+    EXPECT_TRUE(storage::apply_quota_enforcement("alice")->suspended);
+    alice_has("quota_grace_until", now() + 100);
+    EXPECT_FALSE(storage::apply_quota_enforcement("alice")->suspended);
+
+    CONFIG.set("quota_vault_notice", json_array{"alice2", "alice", "gone"});
+    EXPECT_EQ(storage::quota_vault_alert(), std::vector<std::string>{"alice"});
+    EXPECT_EQ(CONFIG.get("quota_vault_notice"), json_array{"alice"});
+}
+
+TEST_F(Accounts, ASuspensionThatAFullDiskStopsBeginsAgainWithItsMail) {
+    const zarn::testing::MailServer server;
+    CONFIG.set("smtp", server.settings());
+    alice_has("email", "alice@example.org");
+    alice_has("quota_gb", 1000.0 / double(GB));
+    file("alice/big", 2048);
+    db([](Db& d) { d.run("ALTER TABLE users RENAME TO full"); });
+    EXPECT_FALSE(storage::apply_quota_enforcement("alice")->suspended);  // her pages still open
+    db([](Db& d) { d.run("ALTER TABLE full RENAME TO users"); });
+    EXPECT_TRUE(storage::apply_quota_enforcement("alice")->suspended);
+    EXPECT_EQ(server.wait_for(1).size(), 1u);
+}
+
+TEST_F(Accounts, TenantsAreToldOnceAnHourInTheirLanguage) {
+    const zarn::testing::MailServer server;
+    CONFIG.set("smtp", server.settings());
+    alice_has("email", "alice@example.org");
+    alice_has("lang", "ro");
+    alice_has("quota_gb", 1000.0 / double(GB));
+    const auto fill_up = [] { file("alice/big", 2048); };
+    const auto make_room = [] { remove_file(at("alice/big")); };
+    for (int i = 0; i < 2; i++) {
+        fill_up();
+        storage::sweep_quotas();
+        make_room();
+        storage::sweep_quotas();
+    }
+    auto mails = server.wait_for(2);
+    std::sort(mails.begin(), mails.end(),
+              [](auto& a, auto& b) { return a.header("subject") < b.header("subject"); });
+    ASSERT_EQ(mails.size(), 2u);
+    EXPECT_EQ(mails[0].to, "alice@example.org");
+    EXPECT_EQ(mails[0].header("subject"), "ZarnStorage: accesul tău FTP a fost restabilit");
+    EXPECT_EQ(mails[1].header("subject"),
+              "ZarnStorage: accesul tău FTP este suspendat (cotă depășită)");
+    const std::string text = text_of(mails[1].parsed().at("parts").at(0).at("content"));
+    for (const char* part : {"din limita ta de 1000 B", "Sign in: https://", ":8443/login"})
+        EXPECT_NE(text.find(part), text.npos) << text;
+
+    // One that couldn't be sent doesn't hold up the next.
+    CONFIG.update([](json_object& all) {
+        all["smtp"].as_object()["port"] = 1;
+        all["quota_mail_at"] = json_object();
+    });
+    fill_up();
+    storage::sweep_quotas();
+    const auto held_up = [] {
+        return member(CONFIG.get("quota_mail_at"), "alice|susp").is_number();
+    };
+    for (const double end = steady_now() + 10; held_up() && steady_now() < end;) ::usleep(10'000);
+    CONFIG.set("smtp", server.settings());
+    make_room();
+    storage::sweep_quotas();
+    fill_up();
+    storage::sweep_quotas();
+    EXPECT_EQ(server.wait_for(4).size(), 4u);
+}
+
+}  // namespace
+}  // namespace zarn::accounts

@@ -1,0 +1,94 @@
+// What a path from outside may reach.
+#include "storage/paths.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include "core/constants.h"
+#include "core/settings.h"
+#include "platform/files.h"
+#include "platform/http.h"
+
+namespace zarn::web {
+namespace {
+
+constexpr const char *ESCAPES = "path escapes storage root", *PRIVATE = "path is not accessible";
+
+struct Confinement : ::testing::Test {
+    void SetUp() override {
+        CONFIG.update([](json_object& all) {
+            all = {{"web_users", {{"alice", json_object{}}}},
+                   {"vaults_retired", json_array{"dave"}}};
+        });
+        remove_tree(STORAGE_ROOT);
+        for (const char* folder : {"alice/docs", "alice/lost+found", "alice2", "bob"})
+            make_folders(STORAGE_ROOT + "/" + folder);
+        ASSERT_EQ(symlink("../bob", (STORAGE_ROOT + "/alice/out").c_str()), 0);
+        ASSERT_EQ(symlink("docs", (STORAGE_ROOT + "/alice/in").c_str()), 0);
+    }
+    void TearDown() override { remove_tree(STORAGE_ROOT); }
+
+    // Where a path leads below the storage root, or why it is refused.
+    template <class Resolve>
+    static std::string outcome(const std::string& user, const std::string& role, Resolve resolve) {
+        Request request({});
+        const RequestScope scope(request);
+        if (!user.empty()) session().set("user", json(user));
+        session().set("role", json(role));
+        try {
+            return resolve().substr(STORAGE_ROOT.size());
+        } catch (const ValueError& error) {
+            return error.what();
+        }
+    }
+};
+
+TEST_F(Confinement, TenantsStayInTheirHome) {
+    for (const auto& [path, result] :
+         std::vector<std::pair<std::string, std::string>>{{"", "/alice"},
+                                                          {"/docs/", "/alice/docs"},
+                                                          {"new/folder", "/alice/new/folder"},
+                                                          {"/etc/passwd", "/alice/etc/passwd"},
+                                                          {"docs/../new", "/alice/new"},
+                                                          {"docs/../../bob", ESCAPES},
+                                                          {"../alice2", ESCAPES},
+                                                          {"out", ESCAPES},
+                                                          {"out/new", ESCAPES},
+                                                          {"in", "/alice/docs"},
+                                                          {"lost+found", "/alice/lost+found"}})
+        EXPECT_EQ(outcome("alice", "tenant", [&] { return storage::safe_subpath(path); }), result)
+            << path;
+    const auto absolute = [](const std::string& path) {
+        return outcome("alice", "tenant", [&] { return storage::safe_storage_path(path); });
+    };
+    EXPECT_EQ(absolute("docs"), "/alice/docs");
+    EXPECT_EQ(absolute(STORAGE_ROOT + "/alice/docs"), "/alice/docs");
+    EXPECT_EQ(absolute(STORAGE_ROOT + "/bob"), ESCAPES);
+    EXPECT_EQ(absolute("/etc/passwd"), ESCAPES);
+    EXPECT_NE(outcome("", "tenant", [] { return storage::safe_subpath(""); }),
+              "");  // nobody reaches nothing
+}
+
+TEST_F(Confinement, NobodyReachesPrivateFolders) {
+    for (const auto& [path, result] :
+         std::vector<std::pair<std::string, std::string>>{{"", ""},
+                                                          {"bob", "/bob"},
+                                                          {"datastore1/x", "/datastore1/x"},
+                                                          {"lost+found", PRIVATE},
+                                                          {".zarn-tmp/upload", PRIVATE},
+                                                          {"bob/../.zarn-jobs", PRIVATE},
+                                                          {".Trash-0", PRIVATE},
+                                                          {"alice.vault/a", PRIVATE},
+                                                          {"dave.vault", PRIVATE},
+                                                          {"carol.vault", "/carol.vault"},
+                                                          {"bob/alice.vault", "/bob/alice.vault"},
+                                                          {"..", ESCAPES}})
+        EXPECT_EQ(outcome("root", "admin", [&] { return storage::safe_subpath(path); }), result)
+            << path;
+    EXPECT_NO_THROW(storage::refuse_private_area(STORAGE_ROOT));
+    EXPECT_NO_THROW(storage::refuse_private_area("/etc"));
+    EXPECT_NO_THROW(storage::refuse_private_area(""));
+}
+
+}  // namespace
+}  // namespace zarn::web
