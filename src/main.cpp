@@ -9,6 +9,9 @@
 #include "core/constants.h"
 #include "core/db.h"
 #include "core/settings.h"
+#include "host/disks.h"
+#include "host/ipv6.h"
+#include "host/network.h"
 #include "platform/clock.h"
 #include "platform/log.h"
 #include "platform/server.h"
@@ -30,6 +33,9 @@ struct BootStep {
 // The order is binding: firewall, network and datastores are put right before the port opens.
 const std::vector<BootStep>& boot_steps() {
     static const std::vector<BootStep> steps = {
+        {"IPv6 switch", host::apply_ipv6_state_at_boot, true},
+        {"unconfirmed network change", host::net_restore_on_boot, true},
+        {"datastores", host::reconcile_datastores_boot, true},
         {"quota sweeper", storage::start_quota_sweeper},
         {"vault key sweeper", vault::start_key_sweeper},
     };

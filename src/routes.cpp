@@ -14,6 +14,8 @@
 #include "files/upload_links.h"
 #include "files/uploads.h"
 #include "files/url_fetch.h"
+#include "host/disks.h"
+#include "host/network.h"
 #include "media/cast.h"
 #include "media/serve.h"
 #include "media/streaming.h"
@@ -67,7 +69,7 @@ std::vector<Route> routes() {
         {"/update/apply", POST, {login_required}, "update_apply", {}, OWES_UPDATE},
         {"/update/status", GET, {login_required}, "update_status", {}, OWES_UPDATE},
         {"/settings/fw/confirm", GET, {login_required}, "fw_confirm_route", {}, OWES_UPDATE},
-        {"/net/confirm", GET, {}, "net_confirm_route", {}, OWES_UPDATE},
+        {"/net/confirm", GET, {}, "net_confirm_route", handler(host::net_confirm_route), OWES_UPDATE},
         {"/healthz", GET, {}, "healthz", handler(web::healthz)},
         {"/change-password", GET | POST, {login_required}, "change_password", handler(web::change_password), OWES_PASSWORD | OWES_TERMS},
         {"/lang/<code>", GET, {}, "set_lang", handler(web::set_lang), OWES_ANYTHING},
@@ -149,10 +151,10 @@ std::vector<Route> routes() {
         {"/files/delete", POST, {login_required}, "del_file", handler(files::del_file)},
         {"/files/delete-selected", POST, {login_required}, "del_selected", handler(files::del_selected)},
         {"/folders/delete", POST, {login_required}, "del_folder", handler(files::del_folder)},
-        {"/disks", GET, {login_required, block_if_stale}, "disks"},
-        {"/disks/rescan", POST, {login_required, block_if_stale}, "disks_rescan"},
-        {"/disks/add", POST, {login_required, block_if_stale}, "disks_add"},
-        {"/disks/remove", POST, {login_required, block_if_stale}, "disks_remove"},
+        {"/disks", GET, {login_required, block_if_stale}, "disks", handler(host::disks)},
+        {"/disks/rescan", POST, {login_required, block_if_stale}, "disks_rescan", handler(host::disks_rescan)},
+        {"/disks/add", POST, {login_required, block_if_stale}, "disks_add", handler(host::disks_add)},
+        {"/disks/remove", POST, {login_required, block_if_stale}, "disks_remove", handler(host::disks_remove)},
         {"/settings", GET | POST, {login_required, block_if_stale}, "settings", handler(settings::settings)},
         {"/tenants", GET, {admin_required}, "tenants", handler(admin::tenants)},
         {"/tenants/add", POST, {admin_required, block_if_stale}, "tenant_add", handler(admin::tenant_add)},

@@ -3,7 +3,8 @@
 // `form`.
 //
 // A new card is one line of the table in settings_page.cpp, a function that gives its template's
-// values, and one for each of its forms, which ends in a message.
+// values, and one for each of its forms, which ends in a message
+// or throws Answered with a page of its own.
 #pragma once
 
 #include <string>
@@ -43,6 +44,14 @@ json_object quota_grace_values();
 void save_quota_grace();
 json_object logging_values();
 void save_logging();
+
+// --- host_cards.cpp ---
+json_object time_values();
+void save_time_zone();
+void save_time_servers();
+void sync_clock();
+json_object network_values();
+void save_network();
 
 // --- For all of them ---
 std::string sent(std::string_view field);  // the form's value without white space around it
