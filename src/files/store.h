@@ -10,10 +10,9 @@
 namespace zarn::files {
 
 struct Place {
-    std::string folder;             // as safe_subpath() gives it
-    std::string name;               // one clean file name; a taken one gets a number
-    std::string user;               // whose quota counts
-    std::string owner_folder = {};  // decides whose file it is; `folder` when not given
+    std::string folder;  // as safe_subpath() gives it
+    std::string name;    // one clean file name; a taken one gets a number
+    std::string user;    // whose quota counts
 };
 
 struct Stored {
