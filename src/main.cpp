@@ -13,6 +13,7 @@
 #include "host/ipv6.h"
 #include "host/network.h"
 #include "platform/clock.h"
+#include "platform/files.h"
 #include "platform/log.h"
 #include "platform/server.h"
 #include "routes.h"
@@ -36,6 +37,7 @@ const std::vector<BootStep>& boot_steps() {
         {"IPv6 switch", host::apply_ipv6_state_at_boot, true},
         {"unconfirmed network change", host::net_restore_on_boot, true},
         {"datastores", host::reconcile_datastores_boot, true},
+        {"left-over copies", remove_cut_copies, true},
         {"quota sweeper", storage::start_quota_sweeper},
         {"vault key sweeper", vault::start_key_sweeper},
     };

@@ -88,6 +88,7 @@ std::vector<Route> routes() {
         {"/logs", GET, {login_required}, "logs_page", handler(admin::logs_page)},
         {"/logs/purge", POST, {login_required, block_if_stale}, "logs_purge", handler(admin::logs_purge)},
         {"/browse/", GET, {login_required}, "browse", handler(files::browse)},
+        {"/browse", GET, {login_required}, "browse", handler(files::browse)},
         {"/browse/<path:subpath>", GET, {login_required}, "browse", handler(files::browse)},
         {"/download/", GET, {login_required}, "download", handler(files::download)},
         {"/download/<path:subpath>", GET, {login_required}, "download", handler(files::download)},

@@ -154,6 +154,17 @@ void Connection::start_tls(const Identity& identity) {
     must(SSL_accept(tls_.get()) == 1, "TLS refused");
 }
 
+Connection connect_to(int port) {
+    const int fd = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(uint16_t(port));
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    if (fd < 0 || ::connect(fd, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0)
+        throw_errno();
+    return Connection(fd);
+}
+
 TestServer::TestServer(Serve serve, const std::string& address, int port)
     : serve_(std::move(serve)), listener_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
     signal(SIGPIPE, SIG_IGN);  // clients may go while TLS writes to them
