@@ -12,6 +12,7 @@
 #include "platform/clock.h"
 #include "platform/log.h"
 #include "platform/server.h"
+#include "platform/throw_sites.h"
 #include "routes.h"
 #include "storage/quota.h"
 #include "vault/keys.h"
@@ -75,6 +76,7 @@ int main() {
     umask(022);
     std::signal(SIGPIPE, SIG_IGN);
     use_host_time_zone();
+    trace_exceptions();
     try {
         initialise();
         boot();

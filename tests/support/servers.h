@@ -37,6 +37,8 @@ class Connection {
     std::string unread_;
 };
 
+Connection connect_to(int port);  // on this machine
+
 // Serves every connection on a thread of its own. What `serve` throws ends that connection.
 class TestServer {
   public:
