@@ -15,6 +15,8 @@
 #include "files/url_fetch.h"
 #include "media/serve.h"
 #include "media/streaming.h"
+#include "pwmanager/owner_page.h"
+#include "pwmanager/sync_api.h"
 #include "reports/dashboard.h"
 #include "scheduler/switches.h"
 #include "settings/settings_page.h"
@@ -48,17 +50,17 @@ std::vector<Route> routes() {
         {"/login", GET | POST, {}, "login", handler(web::login)},
         {"/logout", GET, {}, "logout", handler(web::logout)},
         {"/terms", GET | POST, {login_required}, "terms", handler(web::terms)},
-        {"/api/pw/enroll", POST, {}, "pw_enroll"},
-        {"/api/pw/meta", GET, {}, "pw_meta"},
-        {"/api/pw/vault", GET | PUT, {}, "pw_vault"},
-        {"/api/pw/devices", GET, {}, "pw_devices"},
-        {"/api/pw/revoke", POST, {}, "pw_revoke"},
-        {"/api/pw/verify2fa", POST, {}, "pw_verify2fa"},
-        {"/passwords", GET, {login_required}, "pw_manager"},
-        {"/passwords/2fa", POST, {login_required}, "pw_2fa"},
-        {"/passwords/reset-vault", POST, {login_required}, "pw_reset_vault"},
-        {"/passwords/access", POST, {login_required}, "pw_access"},
-        {"/passwords/revoke", POST, {login_required}, "pw_manager_revoke"},
+        {"/api/pw/enroll", POST, {}, "pw_enroll", handler(pwmanager::pw_enroll)},
+        {"/api/pw/meta", GET, {}, "pw_meta", handler(pwmanager::pw_meta)},
+        {"/api/pw/vault", GET | PUT, {}, "pw_vault", handler(pwmanager::pw_vault)},
+        {"/api/pw/devices", GET, {}, "pw_devices", handler(pwmanager::pw_devices)},
+        {"/api/pw/revoke", POST, {}, "pw_revoke", handler(pwmanager::pw_revoke)},
+        {"/api/pw/verify2fa", POST, {}, "pw_verify2fa", handler(pwmanager::pw_verify2fa)},
+        {"/passwords", GET, {login_required}, "pw_manager", handler(pwmanager::pw_manager)},
+        {"/passwords/2fa", POST, {login_required}, "pw_2fa", handler(pwmanager::pw_2fa)},
+        {"/passwords/reset-vault", POST, {login_required}, "pw_reset_vault", handler(pwmanager::pw_reset_vault)},
+        {"/passwords/access", POST, {login_required}, "pw_access", handler(pwmanager::pw_access)},
+        {"/passwords/revoke", POST, {login_required}, "pw_manager_revoke", handler(pwmanager::pw_manager_revoke)},
         {"/update", GET, {login_required}, "update_page"},
         {"/update/skip", POST, {login_required}, "update_skip"},
         {"/update/apply", POST, {login_required}, "update_apply"},

@@ -63,14 +63,14 @@ int session_timeout_min() {
 }
 
 // Names and passwords are short. Larger forms would fill the memory, and files the disk that
-// backups need, from anywhere. Those who bring more have shown a secret: their handlers judge the
-// length.
+// backups need, from anywhere. Handlers that know a secret to ask for first, or a lower limit,
+// judge by themselves.
 std::optional<Response> limit_strangers() {
     constexpr uint64_t MOST = 64 << 10;
+    constexpr TextSet JUDGE_THEMSELVES{"up_receive", "pw_vault", "pw_enroll", "pw_revoke",
+                                       "pw_verify2fa"};
     const Request& sent = request();
-    if (!session().text("user").empty() || sent.endpoint == "up_receive" ||
-        sent.endpoint == "pw_vault")
-        return {};
+    if (!session().text("user").empty() || JUDGE_THEMSELVES.contains(sent.endpoint)) return {};
     if (sent.content_length() > MOST || sent.headers.has("Transfer-Encoding")) fail(413);
     return {};
 }

@@ -497,12 +497,12 @@ TEST_F(Vaults, KeepWhatWasStoredAfterAHalfDoneChange) {
     ASSERT_TRUE(run({"cp", "-a", folder, after}).ok());
 
     const auto record = [&](const json& vault, const json& previous) {
-        Db(panel.data + "/" + base_name(DB_FILE))
-            .run(
-                "UPDATE users SET extra = json_set(extra, '$.vault', json(?), '$.vault_prev', "
-                "json(?)) "
-                "WHERE username = 'alice'",
-                dump_json(vault), dump_json(previous));
+        Db d(panel.data + "/" + base_name(DB_FILE));
+        d.run(
+            "UPDATE users SET extra = json_set(extra, '$.vault', json(?), '$.vault_prev', json(?)) "
+            "WHERE username = 'alice'",
+            dump_json(vault), dump_json(previous));
+        d.commit();
     };
     const auto stop_half_way = [&](const std::string& stored_since) {
         panel.kill();
