@@ -11,7 +11,7 @@ set(CMAKE_INSTALL_PREFIX /opt/zarnstorage)
 set(CPACK_SET_DESTDIR ON)
 set(CPACK_INSTALL_PREFIX /opt/zarnstorage)
 set(CPACK_GENERATOR DEB)
-set(CPACK_STRIP_FILES ON)
+set(CPACK_STRIP_FILES OFF)  # the log names the functions in which errors arose
 set(CPACK_PACKAGE_NAME zarnstorage)
 set(CPACK_PACKAGE_VENDOR ZarnStorage)
 set(CPACK_PACKAGE_CONTACT "ZarnStorage <support@zarnstorage.example>")

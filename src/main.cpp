@@ -16,6 +16,7 @@
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/server.h"
+#include "platform/throw_sites.h"
 #include "routes.h"
 #include "storage/quota.h"
 #include "vault/keys.h"
@@ -83,6 +84,7 @@ int main() {
     umask(022);
     std::signal(SIGPIPE, SIG_IGN);
     use_host_time_zone();
+    trace_exceptions();
     try {
         initialise();
         boot();

@@ -19,6 +19,8 @@
 #include "media/cast.h"
 #include "media/serve.h"
 #include "media/streaming.h"
+#include "pwmanager/owner_page.h"
+#include "pwmanager/sync_api.h"
 #include "reports/dashboard.h"
 #include "scheduler/switches.h"
 #include "settings/settings_page.h"
@@ -53,17 +55,17 @@ std::vector<Route> routes() {
         {"/login", GET | POST, {}, "login", handler(web::login), NO_TOKEN},
         {"/logout", GET, {}, "logout", handler(vault::sign_out), OWES_ANYTHING},
         {"/terms", GET | POST, {login_required}, "terms", handler(web::terms), OWES_TERMS},
-        {"/api/pw/enroll", POST, {}, "pw_enroll", {}, NO_TOKEN},
-        {"/api/pw/meta", GET, {}, "pw_meta"},
-        {"/api/pw/vault", GET | PUT, {}, "pw_vault", {}, NO_TOKEN},
-        {"/api/pw/devices", GET, {}, "pw_devices"},
-        {"/api/pw/revoke", POST, {}, "pw_revoke", {}, NO_TOKEN},
-        {"/api/pw/verify2fa", POST, {}, "pw_verify2fa", {}, NO_TOKEN},
-        {"/passwords", GET, {login_required}, "pw_manager"},
-        {"/passwords/2fa", POST, {login_required}, "pw_2fa"},
-        {"/passwords/reset-vault", POST, {login_required}, "pw_reset_vault"},
-        {"/passwords/access", POST, {login_required}, "pw_access"},
-        {"/passwords/revoke", POST, {login_required}, "pw_manager_revoke"},
+        {"/api/pw/enroll", POST, {}, "pw_enroll", handler(pwmanager::pw_enroll), NO_TOKEN | ANY_LENGTH},
+        {"/api/pw/meta", GET, {}, "pw_meta", handler(pwmanager::pw_meta)},
+        {"/api/pw/vault", GET | PUT, {}, "pw_vault", handler(pwmanager::pw_vault), NO_TOKEN | ANY_LENGTH},
+        {"/api/pw/devices", GET, {}, "pw_devices", handler(pwmanager::pw_devices)},
+        {"/api/pw/revoke", POST, {}, "pw_revoke", handler(pwmanager::pw_revoke), NO_TOKEN | ANY_LENGTH},
+        {"/api/pw/verify2fa", POST, {}, "pw_verify2fa", handler(pwmanager::pw_verify2fa), NO_TOKEN | ANY_LENGTH},
+        {"/passwords", GET, {login_required}, "pw_manager", handler(pwmanager::pw_manager)},
+        {"/passwords/2fa", POST, {login_required}, "pw_2fa", handler(pwmanager::pw_2fa)},
+        {"/passwords/reset-vault", POST, {login_required}, "pw_reset_vault", handler(pwmanager::pw_reset_vault)},
+        {"/passwords/access", POST, {login_required}, "pw_access", handler(pwmanager::pw_access)},
+        {"/passwords/revoke", POST, {login_required}, "pw_manager_revoke", handler(pwmanager::pw_manager_revoke)},
         {"/update", GET, {login_required}, "update_page", {}, OWES_UPDATE},
         {"/update/skip", POST, {login_required}, "update_skip", {}, OWES_UPDATE},
         {"/update/apply", POST, {login_required}, "update_apply", {}, OWES_UPDATE},
@@ -101,7 +103,7 @@ std::vector<Route> routes() {
         {"/uploads", GET, {login_required}, "uploads_page", handler(files::uploads_page)},
         {"/up/<secret>", GET, {}, "up_page", handler(files::up_page)},
         {"/up/<secret>/check", POST, {}, "up_check", handler(files::up_check), NO_TOKEN},
-        {"/up/<secret>", POST, {}, "up_receive", handler(files::up_receive), NO_TOKEN},
+        {"/up/<secret>", POST, {}, "up_receive", handler(files::up_receive), NO_TOKEN | ANY_LENGTH},
         {"/play/<path:subpath>", GET, {login_required}, "play"},
         {"/streaming", GET, {login_required, streaming_gate}, "streaming"},
         {"/streaming/add", POST, {login_required, streaming_gate}, "streaming_add"},
