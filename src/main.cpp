@@ -9,6 +9,7 @@
 #include "core/constants.h"
 #include "core/db.h"
 #include "core/settings.h"
+#include "media/cast.h"
 #include "platform/clock.h"
 #include "platform/log.h"
 #include "platform/server.h"
@@ -42,6 +43,7 @@ void initialise() {
     migrate_json_to_db();
     load_settings();
     set_up_log();
+    media::load_casts();
     web::load_templates();
     install(panel(CONFIG.text("secret_key")));
 }

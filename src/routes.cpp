@@ -13,6 +13,9 @@
 #include "files/upload_link_pages.h"
 #include "files/uploads.h"
 #include "files/url_fetch.h"
+#include "media/cast.h"
+#include "media/player.h"
+#include "media/relay.h"
 #include "media/serve.h"
 #include "media/streaming.h"
 #include "reports/dashboard.h"
@@ -96,17 +99,17 @@ std::vector<Route> routes() {
         {"/up/<secret>", GET, {}, "up_page", handler(files::up_page)},
         {"/up/<secret>/check", POST, {}, "up_check", handler(files::up_check)},
         {"/up/<secret>", POST, {}, "up_receive", handler(files::up_receive)},
-        {"/play/<path:subpath>", GET, {login_required}, "play"},
-        {"/streaming", GET, {login_required, streaming_gate}, "streaming"},
-        {"/streaming/add", POST, {login_required, streaming_gate}, "streaming_add"},
-        {"/streaming/edit", POST, {login_required, streaming_gate}, "streaming_edit"},
-        {"/streaming/del", POST, {login_required, streaming_gate}, "streaming_del"},
-        {"/streaming/play/<int:idx>", GET, {login_required, streaming_gate}, "streaming_play"},
-        {"/streaming/check/<int:idx>", GET, {login_required, streaming_gate}, "streaming_check"},
-        {"/streaming/hlsr/<int:idx>", GET, {login_required, streaming_gate}, "streaming_hlsr"},
-        {"/streaming/relay/<int:idx>", GET, {login_required, streaming_gate}, "streaming_relay"},
-        {"/streaming/cast/mint/<int:idx>", POST, {login_required, streaming_gate}, "streaming_cast_mint"},
-        {"/streaming/castr/<token>", GET, {streaming_gate}, "streaming_castr"},
+        {"/play/<path:subpath>", GET, {login_required}, "play", handler(media::play)},
+        {"/streaming", GET, {login_required, streaming_gate}, "streaming", handler(media::streaming)},
+        {"/streaming/add", POST, {login_required, streaming_gate}, "streaming_add", handler(media::streaming_add)},
+        {"/streaming/edit", POST, {login_required, streaming_gate}, "streaming_edit", handler(media::streaming_edit)},
+        {"/streaming/del", POST, {login_required, streaming_gate}, "streaming_del", handler(media::streaming_del)},
+        {"/streaming/play/<int:idx>", GET, {login_required, streaming_gate}, "streaming_play", handler(media::streaming_play)},
+        {"/streaming/check/<int:idx>", GET, {login_required, streaming_gate}, "streaming_check", handler(media::streaming_check)},
+        {"/streaming/hlsr/<int:idx>", GET, {login_required, streaming_gate}, "streaming_hlsr", handler(media::streaming_hlsr)},
+        {"/streaming/relay/<int:idx>", GET, {login_required, streaming_gate}, "streaming_relay", handler(media::streaming_relay)},
+        {"/streaming/cast/mint/<int:idx>", POST, {login_required, streaming_gate}, "streaming_cast_mint", handler(media::streaming_cast_mint)},
+        {"/streaming/castr/<token>", GET, {streaming_gate}, "streaming_castr", handler(media::streaming_castr)},
         {"/scheduler", GET, {login_required, scheduler_gate}, "scheduler"},
         {"/scheduler/new", GET, {login_required, scheduler_gate}, "scheduler_new"},
         {"/scheduler/edit/<jid>", GET, {login_required, scheduler_gate}, "scheduler_edit"},
@@ -119,16 +122,16 @@ std::vector<Route> routes() {
         {"/scheduler/runs/<jid>", GET, {login_required, scheduler_gate}, "scheduler_runs"},
         {"/scheduler/log/<int:rid>", GET, {login_required, scheduler_gate}, "scheduler_log"},
         {"/subtitle/<token>", GET, {}, "subtitle", handler(media::subtitle)},
-        {"/cast/receiver", GET, {}, "cast_receiver"},
+        {"/cast/receiver", GET, {}, "cast_receiver", handler(media::cast_receiver)},
         {"/media/<token>", GET, {}, "media", handler(media::media)},
         {"/preview/<token>", GET, {login_required}, "preview", handler(media::preview)},
-        {"/cast/app-id", GET, {login_required}, "cast_app_id_json"},
-        {"/cast/mint", POST, {login_required}, "cast_mint"},
-        {"/cast/beat", POST, {}, "cast_beat"},
-        {"/cast/state", POST, {login_required}, "cast_state"},
-        {"/cast/stop", POST, {login_required}, "cast_stop"},
-        {"/cast/reset", POST, {login_required}, "cast_reset"},
-        {"/cast/log", GET, {login_required}, "cast_log"},
+        {"/cast/app-id", GET, {login_required}, "cast_app_id_json", handler(media::cast_app_id_json)},
+        {"/cast/mint", POST, {login_required}, "cast_mint", handler(media::cast_mint)},
+        {"/cast/beat", POST, {}, "cast_beat", handler(media::cast_beat)},
+        {"/cast/state", POST, {login_required}, "cast_state", handler(media::cast_state)},
+        {"/cast/stop", POST, {login_required}, "cast_stop", handler(media::cast_stop)},
+        {"/cast/reset", POST, {login_required}, "cast_reset", handler(media::cast_reset)},
+        {"/cast/log", GET, {login_required}, "cast_log", handler(media::cast_log)},
         {"/upload", POST, {login_required}, "upload", handler(files::upload)},
         {"/upload_url", POST, {login_required}, "upload_url", handler(files::upload_url)},
         {"/help", GET, {login_required}, "help_page"},
