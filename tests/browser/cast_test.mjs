@@ -38,14 +38,14 @@ panelTest("a film goes to the TV, is driven by two phones and goes on where it s
   assert.equal(tv.loads.length, 1);
   assert.equal(tv.loads[0].media.metadata.title, "Playing from ZarnStorage");
   assert.equal(tv.loads[0].media.tracks[tv.loads[0].activeTrackIds[0] - 1].name, "Ro");
-  await phone.locator("#progress input").waitFor();
+  await phone.locator("#tvtime input").waitFor();
   await panel.picture(phone, "cast-remote");
   await panel.picture(tv.page, "cast-tv");
   assert.equal(await phone.locator("#player video").getAttribute("src"), null);  // it downloads nothing
 
   await phone.click("#playpause");
   await until(() => isPaused(tv), "the pause");
-  await phone.locator("#progress input").fill("1000");
+  await phone.locator("#tvtime input").fill("1000");
   await until(async () => await time(tv) === 105, "the place 15 seconds before the end");
 
   // Another phone finds the film, paused as it is, and takes over.
@@ -57,7 +57,7 @@ panelTest("a film goes to the TV, is driven by two phones and goes on where it s
   await until(async () => !await isPaused(tv), "the film going on");
   assert.equal(tv.loads.length, 1);
   assert.equal(tv.launches, 1);
-  await second.locator("#progress input").fill("500");
+  await second.locator("#tvtime input").fill("500");
   await until(async () => await time(tv) >= 60 && await time(tv) < 70, "the middle of the film");
 
   // A page that is loaded again has its TV back.
@@ -90,7 +90,7 @@ panelTest("a receiver that knows none of our messages plays, pauses and resumes 
   await openFilm(phone);
   await button(phone, "Cast to TV").click();
   await button(phone, "Stop casting").waitFor();
-  await phone.locator("#progress input").fill("500");
+  await phone.locator("#tvtime input").fill("500");
   await until(async () => await time(tv) >= 60, "the middle of the film");
   await phone.click("#playpause");
   await until(() => isPaused(tv), "the pause");

@@ -87,14 +87,14 @@ const clock = (seconds) => {
   const [h, m, s] = [seconds / 3600, seconds / 60 % 60, seconds % 60].map((part) => String(Math.floor(part)));
   return (h > 0 ? h + ":" + m.padStart(2, "0") : m) + ":" + s.padStart(2, "0");
 };
-const slider = $("#progress input");
+const slider = $("#tvtime input");
 const chosenTime = () => {
   const { duration } = remote;  // a film that is drawn to its end would lose its place
   return Math.min(slider.value / 1000 * duration, duration > 20 ? duration - 15 : duration);
 };
 const showTime = (time) => {
-  $("#progress").hidden = !connected || !(remote?.duration > 0);
-  if (!$("#progress").hidden) $("#progress span").textContent = `${clock(time)} / ${clock(remote.duration)}`;
+  $("#tvtime").hidden = !connected || !(remote?.duration > 0);
+  if (!$("#tvtime").hidden) $("#tvtime span").textContent = `${clock(time)} / ${clock(remote.duration)}`;
 };
 const showProgress = () => {
   if (slider.matches(":active")) return;
