@@ -12,6 +12,7 @@
 #include "host/disks.h"
 #include "host/ipv6.h"
 #include "host/network.h"
+#include "media/cast.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/log.h"
@@ -51,6 +52,7 @@ void initialise() {
     migrate_json_to_db();
     load_settings();
     set_up_log();
+    media::load_casts();
     web::load_templates(page_functions());
     install(panel(CONFIG.text("secret_key")));
 }

@@ -53,6 +53,12 @@ void sync_clock();
 json_object network_values();
 void save_network();
 
+// --- media_cards.cpp ---
+json_object cast_values();
+void save_cast();
+json_object streaming_values();
+void save_streaming();
+
 // --- For all of them ---
 std::string sent(std::string_view field);  // the form's value without white space around it
 bool ticked(std::string_view field);
