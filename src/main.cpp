@@ -9,6 +9,8 @@
 #include "core/constants.h"
 #include "core/db.h"
 #include "core/settings.h"
+#include "host/firewall.h"
+#include "host/public_dl.h"
 #include "platform/clock.h"
 #include "platform/log.h"
 #include "platform/server.h"
@@ -30,6 +32,9 @@ struct BootStep {
 // The order is binding: firewall, network and datastores are put right before the port opens.
 const std::vector<BootStep>& boot_steps() {
     static const std::vector<BootStep> steps = {
+        {"firewall", host::fw_restore_on_boot, true},
+        {"public download host", host::ensure_public_dl_boot, true},
+        {"network hardening", host::apply_net_hardening, true},
         {"quota sweeper", storage::start_quota_sweeper},
         {"vault key sweeper", vault::start_key_sweeper},
     };

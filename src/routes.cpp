@@ -14,6 +14,7 @@
 #include "files/upload_links.h"
 #include "files/uploads.h"
 #include "files/url_fetch.h"
+#include "host/firewall.h"
 #include "media/cast.h"
 #include "media/serve.h"
 #include "media/streaming.h"
@@ -66,7 +67,7 @@ std::vector<Route> routes() {
         {"/update/skip", POST, {login_required}, "update_skip", {}, OWES_UPDATE},
         {"/update/apply", POST, {login_required}, "update_apply", {}, OWES_UPDATE},
         {"/update/status", GET, {login_required}, "update_status", {}, OWES_UPDATE},
-        {"/settings/fw/confirm", GET, {login_required}, "fw_confirm_route", {}, OWES_UPDATE},
+        {"/settings/fw/confirm", GET, {login_required}, "fw_confirm_route", handler(host::fw_confirm_route), OWES_UPDATE},
         {"/net/confirm", GET, {}, "net_confirm_route", {}, OWES_UPDATE},
         {"/healthz", GET, {}, "healthz", handler(web::healthz)},
         {"/change-password", GET | POST, {login_required}, "change_password", handler(web::change_password), OWES_PASSWORD | OWES_TERMS},
