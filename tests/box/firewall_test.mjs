@@ -65,7 +65,9 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
   inside("sh", "-c", `cat >/usr/bin/certbot <<'END'\n${CERTBOT}END\nchmod +x /usr/bin/certbot`);
   const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--disable-quic"] });
   t.after(() => { authority.close(); return browser.close(); });
-  const page = await (await browser.newContext({ ignoreHTTPSErrors: true, baseURL: `https://${address}:8443` })).newPage();
+  const page = await (await browser.newContext({
+    ignoreHTTPSErrors: true, baseURL: `https://${address}:8443`, serviceWorkers: "block",  // whose requests can't be held back
+  })).newPage();
   await page.goto("/login");
   await page.fill("[name=username]", "admin");
   await page.fill("[name=password]", password);

@@ -3,7 +3,7 @@ import assert from "node:assert/strict";
 import { panelTest } from "./panel.mjs";
 
 panelTest("a new list confirms itself through the browser that sent it", async (panel) => {
-  const page = await panel.open("/settings", { user: "admin" });
+  const page = await panel.open("/settings", { user: "admin", serviceWorkers: "block" });
   const apply = page.locator("button:has-text('Apply firewall rules')");
   await page.check("[name=fw_enable]");
   await page.fill("[name=allow]", "198.51.100.0/24, 10.0.0.0/0\nbox");
