@@ -10,8 +10,10 @@
 #include "core/db.h"
 #include "core/settings.h"
 #include "host/disks.h"
+#include "host/firewall.h"
 #include "host/ipv6.h"
 #include "host/network.h"
+#include "host/public_dl.h"
 #include "media/cast.h"
 #include "platform/clock.h"
 #include "platform/files.h"
@@ -37,6 +39,9 @@ struct BootStep {
 const std::vector<BootStep>& boot_steps() {
     static const std::vector<BootStep> steps = {
         {"IPv6 switch", host::apply_ipv6_state_at_boot, true},
+        {"firewall", host::fw_restore_on_boot, true},
+        {"public download host", host::ensure_public_dl_boot, true},
+        {"network hardening", host::apply_net_hardening, true},
         {"unconfirmed network change", host::net_restore_on_boot, true},
         {"datastores", host::reconcile_datastores_boot, true},
         {"left-over copies", remove_cut_copies, true},

@@ -15,6 +15,7 @@
 #include "files/uploads.h"
 #include "files/url_fetch.h"
 #include "host/disks.h"
+#include "host/firewall.h"
 #include "host/network.h"
 #include "media/cast.h"
 #include "media/player.h"
@@ -72,7 +73,7 @@ std::vector<Route> routes() {
         {"/update/skip", POST, {login_required}, "update_skip", {}, OWES_UPDATE},
         {"/update/apply", POST, {login_required}, "update_apply", {}, OWES_UPDATE},
         {"/update/status", GET, {login_required}, "update_status", {}, OWES_UPDATE},
-        {"/settings/fw/confirm", GET, {login_required}, "fw_confirm_route", {}, OWES_UPDATE},
+        {"/settings/fw/confirm", GET, {login_required}, "fw_confirm_route", handler(host::fw_confirm_route), OWES_UPDATE},
         {"/net/confirm", GET, {}, "net_confirm_route", handler(host::net_confirm_route), OWES_UPDATE},
         {"/healthz", GET, {}, "healthz", handler(web::healthz)},
         {"/change-password", GET | POST, {login_required}, "change_password", handler(web::change_password), OWES_PASSWORD | OWES_TERMS},

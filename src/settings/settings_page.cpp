@@ -30,12 +30,15 @@ const std::vector<Card>& cards() {  // in the order of the page
          {{"email", save_own_email}, {"password", save_own_password}},
          true},
         {"settings_sign_out", sign_out_values, {{"session_timeout", save_sign_out}}},
+        {"settings_certificate", certificate_values, {{"letsencrypt", request_certificate}}},
         {"settings_ftp", ftp_encryption_values, {{"ftptls", save_ftp_encryption}}},
         {"settings_mail", mail_values, {{"smtp", save_mail_server}, {"smtptest", send_test_mail}}},
         {"settings_cast", cast_values, {{"cast", save_cast}}},
         {"settings_downloads", download_link_values, {{"dllink", save_download_links}}},
         {"settings_streaming", streaming_values, {{"streaming_feat", save_streaming}}},
-        {"settings_uploads", upload_link_values, {{"upload_links", save_upload_links}}},
+        {"settings_public_port",
+         public_port_values,
+         {{"public_dl", save_public_port}, {"upload_links", save_upload_links}}},
         {"settings_logging", logging_values, {{"logging", save_logging}}},
         {"settings_address", public_address_values, {{"publicurl", save_public_address}}},
         {"settings_grace", quota_grace_values, {{"quotagrace", save_quota_grace}}},
@@ -43,6 +46,7 @@ const std::vector<Card>& cards() {  // in the order of the page
          time_values,
          {{"timezone", save_time_zone}, {"ntp", save_time_servers}, {"ntpsync", sync_clock}}},
         {"settings_network", network_values, {{"network", save_network}}},
+        {"settings_firewall", firewall_values, {{"firewall", save_firewall}}},
     };
     return table;
 }
