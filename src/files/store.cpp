@@ -1,7 +1,6 @@
 #include "files/store.h"
 
-#include "storage/groups.h"
-#include "storage/owners.h"
+#include "storage/ownership.h"
 #include "storage/paths.h"
 #include "storage/usage.h"
 
@@ -9,12 +8,12 @@ namespace zarn::files {
 
 Stored store(Spool spool, const Place& place) {
     const uint64_t size = spool.size;
-    const std::string& owned = place.owner_folder.empty() ? place.folder : place.owner_folder;
     const storage::Owners owners;
-    Published published = publish(std::move(spool), place.folder, place.name,
-                                  storage::ownership_for(owners, owned, 0640));
+    Published published =
+        publish(std::move(spool), place.folder, place.name,
+                ownership_of(owners, join_path(place.folder, place.name), storage::Kind::file));
     storage::count_stored(place.folder, size);
-    return {published.name, owners.owning_account(owned), published.owner_error};
+    return {published.name, owners.owning_account(place.folder), published.owner_error};
 }
 
 bool stays_in(const std::string& folder, const std::string& name) {

@@ -10,9 +10,8 @@
 namespace zarn::files {
 
 struct Place {
-    std::string folder;             // as safe_subpath() gives it
-    std::string name;               // one clean file name; a taken one gets a number
-    std::string owner_folder = {};  // decides whose file it is; `folder` when not given
+    std::string folder;  // as safe_subpath() gives it
+    std::string name;    // one clean file name; a taken one gets a number
 };
 
 struct Stored {

@@ -1,14 +1,13 @@
 #include "files/uploads.h"
 
 #include <algorithm>
-#include <climits>
 
 #include "core/constants.h"
 #include "core/texts.h"
 #include "files/store.h"
 #include "platform/log.h"
 #include "platform/text.h"
-#include "storage/groups.h"
+#include "storage/ownership.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
 #include "storage/quota.h"
@@ -76,20 +75,6 @@ std::vector<std::string> parts_of(const std::string& relative_path) {
     return parts;
 }
 
-// Makes what is missing of a real path below `base`, for the FTP account that owns `base`.
-void make_owned_folders(const std::string& base, const std::string& folder) {
-    if (folder.size() >= PATH_MAX) throw OsError(ENAMETOOLONG);
-    for (size_t end = base.size(); end < folder.size();) {
-        end = std::min(folder.find('/', end + 1), folder.size());
-        const std::string next = folder.substr(0, end);
-        if (is_folder(next)) continue;
-        make_folders(next);
-        const storage::Owners owners;
-        if (!owners.owning_account(base).empty())
-            storage::give_to(next, storage::ownership_for(owners, base, 0750));
-    }
-}
-
 Outcome place(FilePart part) {
     const Target target;
     std::string base;
@@ -115,13 +100,12 @@ Outcome place(FilePart part) {
     if (name.empty()) return {false, "Invalid file name."};
     if (!stays_in(folder, name)) fail(400);
     try {
-        make_owned_folders(base, folder);
+        if (folder != base) storage::make_folder(storage::Owners(), folder);
     } catch (const OsError& error) {
         return {false, "Could not create folder: " + error.reason()};
     }
 
-    return told(
-        store(std::move(part.spool), {.folder = folder, .name = name, .owner_folder = base}));
+    return told(store(std::move(part.spool), {.folder = folder, .name = name}));
 }
 
 Outcome receive() {

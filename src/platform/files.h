@@ -84,6 +84,7 @@ void replace_file(const std::string& path, std::string_view text, std::optional<
 // The same for what is better written piece by piece.
 void replace_file(const std::string& path, const std::function<void(int file)>& write,
                   std::optional<mode_t> mode = {});
+void replace_link(const std::string& path, const std::string& target);  // or a file by a link
 // Returns when everything written to that folder's file system is on the disk.
 void flush_disk(const std::string& folder);
 void make_folders(const std::string& path);  // with missing parents; an existing folder is fine

@@ -465,4 +465,15 @@ void replace_file(const std::string& path, const std::function<void(int file)>& 
     flush_folder(join_path(parent_path(path), "."));
 }
 
+void replace_link(const std::string& path, const std::string& target) {
+    const std::string hidden = hidden_path(parent_path(path));
+    check(::symlink(c_path(target), hidden.c_str()), path);
+    if (::rename(hidden.c_str(), c_path(path)) != 0) {
+        const int error = errno;
+        ::unlink(hidden.c_str());
+        throw OsError(error, path);
+    }
+    flush_folder(join_path(parent_path(path), "."));
+}
+
 }  // namespace zarn

@@ -73,15 +73,15 @@ int session_timeout_min() {
 }
 
 // Names and passwords are short. Larger forms would fill the memory, and files the disk that
-// backups need, from anywhere. Those who bring more have shown a secret: their handlers judge the
-// length.
+// backups need, from anywhere. Handlers that know a secret to ask for first, or a lower limit,
+// judge by themselves.
 std::optional<Response> limit_strangers() {
     constexpr uint64_t MOST = 64 << 10;
     const Request& sent = request();
     const std::string user = session().text("user");
     // The hooks that end a session come later: until then an ended one looks like any other.
     const bool signed_in = !user.empty() && is_current(user) && !is_idle();
-    if (signed_in || sent.endpoint == "up_receive" || sent.endpoint == "pw_vault") return {};
+    if (signed_in || waives(sent, ANY_LENGTH)) return {};
     if (sent.content_length() > MOST || sent.headers.has("Transfer-Encoding")) fail(413);
     return {};
 }

@@ -155,14 +155,11 @@ void Connection::start_tls(const Identity& identity) {
 }
 
 Connection connect_to(int port) {
-    const int fd = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
+    const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_in address = socket_address("127.0.0.1");
     address.sin_port = htons(uint16_t(port));
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    if (fd < 0 || ::connect(fd, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0)
-        throw_errno();
-    return Connection(fd);
+    must(::connect(socket, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0, "connect");
+    return Connection(socket);
 }
 
 TestServer::TestServer(Serve serve, const std::string& address, int port)
