@@ -95,7 +95,8 @@ TEST_F(Folders, LeaveNoHalfCopyAfterAPowerCut) {
     make_folders(at("datastore1"));
     ASSERT_TRUE(run({"mount", "-t", "tmpfs", "disk", at("datastore1")}).ok());
     make_folders(at("alice/many"));
-    for (int i = 0; i < 20'000; i++) replace_file(at("alice/many/") + std::to_string(i), "x");
+    for (int i = 0; i < 20'000; i++)
+        open_file(at("alice/many/") + std::to_string(i), O_CREAT | O_WRONLY);
     std::thread moving([&, client = admin]() mutable {
         try {
             move(client, "alice/many", "datastore1");

@@ -1,6 +1,7 @@
 // What lies in the storage, what is on its way there, and how both keep within a quota.
 #include "storage/usage.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -79,7 +80,9 @@ TEST_F(Usages, TellWhatWasThereWhenTheyWereAskedFor) {
 
 // A large folder isn't counted again for every page, and still shows what the panel did.
 TEST_F(Usages, StayTrueWhileTheyAreYoung) {
-    for (int i = 0; i < 20'000; i++) file("alice/many/" + std::to_string(i), 0);
+    make_folders(at("alice/many"));
+    for (int i = 0; i < 20'000; i++)
+        open_file(at("alice/many/" + std::to_string(i)), O_CREAT | O_WRONLY);
     EXPECT_EQ(usage_of(at("alice"), Age::now).bytes, 0u);
     file("alice/many/new", 7);
     count_stored(at("alice/many"), 7);
