@@ -86,10 +86,15 @@ void replace_file(const std::string& path, const std::function<void(int file)>& 
 void flush_disk(const std::string& folder);
 void make_folders(const std::string& path);  // with missing parents; an existing folder is fine
 bool remove_file(const std::string& path);   // false when there was none
+struct Removed {
+    int error = 0;  // why something stayed
+    operator bool() const { return error == 0; }
+    std::string reason() const { return OsError(error).reason(); }
+};
 // A file or a folder with all it holds; links aren't followed, and disks mounted in there are left
 // alone. What `may_go` refuses stays, and so do the folders that hold it. False when something
 // stayed.
-bool remove_tree(const Held& entry, const std::function<bool(const struct stat&)>& may_go = {});
+Removed remove_tree(const Held& entry, const std::function<bool(const struct stat&)>& may_go = {});
 
 struct Entry {
     std::string name;
