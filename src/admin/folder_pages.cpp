@@ -37,10 +37,6 @@ std::string sent_place(std::string_view name) {
     }
 }
 
-bool is_datastore_place(const std::string& path) {
-    return parent_path(path) == STORAGE_ROOT && storage::is_datastore_name(base_name(path));
-}
-
 bool is_private_place(const std::string& path) {
     try {
         storage::refuse_private_area(path);
@@ -117,7 +113,7 @@ struct Selection {
   private:
     bool take(const std::string& path, mode_t mode) {
         const std::string target = join_path(destination, base_name(path));
-        if (is_datastore_place(target) || is_private_place(target)) return false;
+        if (storage::is_datastore_path(target) || is_private_place(target)) return false;
         if (S_ISDIR(mode)) return take_folder(path, target);
         if (!S_ISREG(mode)) return false;
         const std::string name = publish(path, destination, base_name(path));
@@ -161,7 +157,7 @@ Response make_folder() {
     } catch (const ValueError&) {
         return back(here, "Invalid folder path.");
     }
-    if (is_datastore_place(path)) return back(here, RESERVED);
+    if (storage::is_datastore_path(path)) return back(here, RESERVED);
     try {
         storage::make_folder(Owners(), path);
     } catch (const OsError& error) {
@@ -176,7 +172,7 @@ Response rename_folder() {
     if (const std::string reason = refusal(Owners(), path); !reason.empty())
         return back(here, reason);
     if (!accounts::valid_folder(name)) return back(here, "Invalid folder name.");
-    if (is_datastore_place(target)) return back(here, RESERVED);
+    if (storage::is_datastore_path(target)) return back(here, RESERVED);
     if (is_private_place(target)) return back(here, "Invalid folder name.");
     if (target == path) return redirect(here);
     try {
@@ -202,7 +198,7 @@ Response move_folder() {
     if (!is_folder(destination)) return back(here, "Destination folder does not exist.");
     if (is_within(destination, path)) return back(here, "You can't move a folder into itself.");
     if (parent_path(path) == destination) return redirect(here);
-    if (is_datastore_place(target)) return back(here, RESERVED);
+    if (storage::is_datastore_path(target)) return back(here, RESERVED);
     if (is_private_place(target))
         return back(here, "That destination would hide the folder from the web UI.");
     try {

@@ -104,8 +104,7 @@ void add_destinations(json_array& list, const std::string& root, const std::stri
 
 std::string folder_move_block(const storage::Owners& owners, const std::string& path) {
     if (path == STORAGE_ROOT || !is_folder(path)) return "missing";
-    if (parent_path(path) == STORAGE_ROOT && storage::is_datastore_name(base_name(path)))
-        return "datastore";
+    if (storage::is_datastore_path(path)) return "datastore";
     if (owners.is_tenant_home(path)) return "tenant";
     if (owners.is_account_root(path)) return "account";
     return owners.accounts_under(path).empty() ? "" : "nested";

@@ -2,20 +2,18 @@
 
 #include "storage/ownership.h"
 #include "storage/paths.h"
-#include "storage/quota.h"
+#include "storage/usage.h"
 
 namespace zarn::files {
 
-std::optional<Stored> store(Spool spool, const Place& place) {
+Stored store(Spool spool, const Place& place) {
     const uint64_t size = spool.size;
-    if (storage::quota_would_exceed(place.user, size)) return {};
-
     const storage::Owners owners;
     Published published =
         publish(std::move(spool), place.folder, place.name,
                 ownership_of(owners, join_path(place.folder, place.name), storage::Kind::file));
-    storage::quota_stored(place.user, size);
-    return Stored{published.name, owners.owning_account(place.folder), published.owner_error};
+    storage::count_stored(place.folder, size);
+    return {published.name, owners.owning_account(place.folder), published.owner_error};
 }
 
 bool stays_in(const std::string& folder, const std::string& name) {
