@@ -2,9 +2,11 @@
 import assert from "node:assert/strict";
 import { execFileSync, spawn, spawnSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, readFileSync, statSync, truncateSync, writeFileSync } from "node:fs";
+import https from "node:https";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
+import tls from "node:tls";
 import { fileURLToPath } from "node:url";
 import { chromium } from "playwright-core";
 
@@ -178,6 +180,21 @@ test("the appliance, from its package to a restored backup", async (t) => {
     await page.reload();
     assert.equal(await suspended.count(), 0);
     assert.equal(ftp(accounts.acme, "ls").status, 0);
+  });
+  await t.test("requests that only trickle in keep nobody out", async () => {
+    const slow = Array.from({ length: 160 }, () => {
+      const line = tls.connect({ host: address, port: 8443, rejectUnauthorized: false }).on("error", () => {});
+      line.write("POST /login HTTP/1.1\r\nHost: box\r\nContent-Length: 50000\r\n\r\n");
+      return line;
+    });
+    const trickle = setInterval(() => slow.forEach((line) => line.writable && line.write("x")), 1000);
+    await new Promise((done) => setTimeout(done, 5000));
+    const status = await new Promise((done, fail) =>
+      https.get(`${url}/healthz`, { rejectUnauthorized: false, timeout: 60e3 }, (reply) => done(reply.statusCode))
+        .on("timeout", () => fail(new Error("nobody else is answered"))).on("error", fail));
+    clearInterval(trickle);
+    slow.forEach((line) => line.destroy());
+    assert.equal(status, 200);
   });
   await t.test("a killed panel comes back, an upgrade keeps everything", async () => {
     const healthy = () => run("curl", "-sSkf", "--retry", "9", "--retry-all-errors", "--retry-delay", "1", `${url}/healthz`);
