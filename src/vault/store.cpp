@@ -25,16 +25,16 @@ void check_id(const std::string& bid) {
 }  // namespace
 
 IncomingFile::IncomingFile() : spool_(new_spool(Vault().folder)) {
-    check_quota(1);
+    need(1);
 }
 
-void IncomingFile::check_quota(uint64_t size) const {
-    if (storage::quota_would_exceed(size)) throw ValueError(t("quota_exceeded"));
+void IncomingFile::need(uint64_t size) {
+    if (!room_.reserve(size)) throw ValueError(t("quota_exceeded"));
 }
 
 void IncomingFile::write(std::string_view piece) {
-    if (blob_.size() + piece.size() > next_check_) {
-        check_quota(blob_.size() + piece.size());
+    need(blob_.size() + piece.size());
+    if (blob_.size() > next_check_) {
         next_check_ = blob_.size() + CHECK_EVERY;
         vault_get_key();  // in use for as long as files arrive
     }
@@ -42,7 +42,7 @@ void IncomingFile::write(std::string_view piece) {
 }
 
 void IncomingFile::vault_store(const std::string& name) {
-    check_quota(blob_.size());
+    need(blob_.size());
     // A large file takes its time: not while others wait for the lock.
     if (blob_.size() > CHECK_EVERY && ::fdatasync(spool_.fd.get()) != 0) throw_errno();
     const auto vault = OpenVault::unlocked();
@@ -61,7 +61,7 @@ void IncomingFile::vault_store(const std::string& name) {
         remove_file(path);
         throw;
     }
-    storage::quota_stored(vault->user, blob_.size());
+    storage::count_stored(vault->folder, blob_.size());
 }
 
 Response vault_download(const std::string& bid) {
