@@ -44,7 +44,7 @@ void initialise() {
     load_settings();
     set_up_log();
     media::load_casts();
-    web::load_templates();
+    web::load_templates(page_functions());
     install(panel(CONFIG.text("secret_key")));
 }
 
