@@ -14,6 +14,9 @@
 #include "platform/server.h"
 #include "routes.h"
 #include "storage/quota.h"
+#include "update/checker.h"
+#include "update/repairs.h"
+#include "update/rollback_point.h"
 #include "vault/keys.h"
 #include "web/globals.h"
 
@@ -30,8 +33,11 @@ struct BootStep {
 // The order is binding: firewall, network and datastores are put right before the port opens.
 const std::vector<BootStep>& boot_steps() {
     static const std::vector<BootStep> steps = {
+        {"update", update::update_finalize_boot},
+        {"boot repairs", update::start_boot_repairs},
         {"quota sweeper", storage::start_quota_sweeper},
         {"vault key sweeper", vault::start_key_sweeper},
+        {"update checker", update::start_update_checker},
     };
     return steps;
 }

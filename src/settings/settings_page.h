@@ -44,6 +44,10 @@ void save_quota_grace();
 json_object logging_values();
 void save_logging();
 
+// --- update_card.cpp ---
+json_object update_values();
+void check_for_update();
+
 // --- For all of them ---
 std::string sent(std::string_view field);  // the form's value without white space around it
 bool ticked(std::string_view field);
