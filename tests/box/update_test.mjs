@@ -87,6 +87,7 @@ test("releases from the update server", async (t) => {
     for (const name of names) writeFileSync(join(bad, name), name);
     symlinkSync("/etc/passwd", join(bad, "link"));
     publish("99.3", bad, ...names, "link", "zarnstorage");
+    await page.click("button:has-text('Skip for now')");
     await find();
     await page.click("#go");
     await page.waitForSelector("#perr:has-text('unsafe tar member: link')");
