@@ -22,6 +22,9 @@
 #include "platform/throw_sites.h"
 #include "routes.h"
 #include "storage/quota.h"
+#include "update/checker.h"
+#include "update/repairs.h"
+#include "update/rollback_point.h"
 #include "vault/keys.h"
 #include "web/globals.h"
 
@@ -38,6 +41,8 @@ struct BootStep {
 // The order is binding: firewall, network and datastores are put right before the port opens.
 const std::vector<BootStep>& boot_steps() {
     static const std::vector<BootStep> steps = {
+        {"update", update::update_finalize_boot},
+        {"boot repairs", update::start_boot_repairs},
         {"IPv6 switch", host::apply_ipv6_state_at_boot, true},
         {"firewall", host::fw_restore_on_boot, true},
         {"public download host", host::ensure_public_dl_boot, true},
@@ -47,6 +52,7 @@ const std::vector<BootStep>& boot_steps() {
         {"left-over copies", remove_cut_copies, true},
         {"quota sweeper", storage::start_quota_sweeper},
         {"vault key sweeper", vault::start_key_sweeper},
+        {"update checker", update::start_update_checker},
     };
     return steps;
 }

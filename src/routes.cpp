@@ -27,6 +27,7 @@
 #include "reports/dashboard.h"
 #include "scheduler/switches.h"
 #include "settings/settings_page.h"
+#include "update/pages.h"
 #include "vault/pages.h"
 #include "vault/store.h"
 #include "vault/uploads.h"
@@ -69,10 +70,10 @@ std::vector<Route> routes() {
         {"/passwords/reset-vault", POST, {login_required}, "pw_reset_vault", handler(pwmanager::pw_reset_vault)},
         {"/passwords/access", POST, {login_required}, "pw_access", handler(pwmanager::pw_access)},
         {"/passwords/revoke", POST, {login_required}, "pw_manager_revoke", handler(pwmanager::pw_manager_revoke)},
-        {"/update", GET, {login_required}, "update_page", {}, OWES_UPDATE},
-        {"/update/skip", POST, {login_required}, "update_skip", {}, OWES_UPDATE},
-        {"/update/apply", POST, {login_required}, "update_apply", {}, OWES_UPDATE},
-        {"/update/status", GET, {login_required}, "update_status", {}, OWES_UPDATE},
+        {"/update", GET, {login_required}, "update_page", handler(update::update_page), OWES_UPDATE},
+        {"/update/skip", POST, {login_required}, "update_skip", handler(update::update_skip), OWES_UPDATE},
+        {"/update/apply", POST, {login_required}, "update_apply", handler(update::update_apply), OWES_UPDATE},
+        {"/update/status", GET, {login_required}, "update_status", handler(update::update_status), OWES_UPDATE},
         {"/settings/fw/confirm", GET, {login_required}, "fw_confirm_route", handler(host::fw_confirm_route), OWES_UPDATE},
         {"/net/confirm", GET, {}, "net_confirm_route", handler(host::net_confirm_route), OWES_UPDATE},
         {"/healthz", GET, {}, "healthz", handler(web::healthz)},

@@ -42,6 +42,7 @@ const std::vector<Card>& cards() {  // in the order of the page
         {"settings_logging", logging_values, {{"logging", save_logging}}},
         {"settings_address", public_address_values, {{"publicurl", save_public_address}}},
         {"settings_grace", quota_grace_values, {{"quotagrace", save_quota_grace}}},
+        {"settings_update", update_values, {{"check_update", check_for_update}}},
         {"settings_time",
          time_values,
          {{"timezone", save_time_zone}, {"ntp", save_time_servers}, {"ntpsync", sync_clock}}},

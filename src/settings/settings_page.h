@@ -66,6 +66,10 @@ void request_certificate();
 json_object firewall_values();
 void save_firewall();
 
+// --- update_card.cpp ---
+json_object update_values();
+void check_for_update();
+
 // --- For all of them ---
 std::string sent(std::string_view field);  // the form's value without white space around it
 bool ticked(std::string_view field);

@@ -1,37 +1,15 @@
 // A plain Debian becomes the appliance by its package alone, and serves real clients over its network.
 import assert from "node:assert/strict";
-import { execFileSync, spawn, spawnSync } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, readFileSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import https from "node:https";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
 import tls from "node:tls";
-import { fileURLToPath } from "node:url";
-import { chromium } from "playwright-core";
+import { address, agree, browser, firstSignIn, inside, install, open, run, signIn, url } from "./box.mjs";
 
-const run = (program, ...words) => execFileSync(program, words, { encoding: "utf8", maxBuffer: 1 << 26 });
-const init = run(fileURLToPath(new URL("boot", import.meta.url))).trim();
-const inside = (...words) =>
-  run("nsenter", "-t", init, "-a", "env", "-i", "PATH=/usr/sbin:/usr/bin:/sbin:/bin", "DEBIAN_FRONTEND=noninteractive", ...words);
-const install = () => inside("apt-get", "install", "-y", "--no-install-recommends", "--reinstall", "/root/zarnstorage.deb");
-const address = "10.77.0.2", url = `https://${address}:8443`;
 const work = mkdtempSync(join(tmpdir(), "box-"));
-
-const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--disable-quic"] });
-const open = async () => (await browser.newContext({ ignoreHTTPSErrors: true, baseURL: url })).newPage();
-const signIn = async (page, name, password) => {
-  await page.goto("/login");
-  await page.fill("[name=username]", name);
-  await page.fill("[name=password]", password);
-  await page.press("[name=password]", "Enter");
-  await page.waitForURL((now) => now.pathname !== "/login");
-};
-const agree = async (page) => {
-  await page.waitForURL("**/terms");
-  await page.click("button:has-text('I Agree')");
-  await page.waitForURL(url + "/");
-};
 
 // lftp speaks TLS when the server offers it; `tls` false insists on plain FTP.
 const ftp = (account, commands, tls = true) =>
@@ -48,18 +26,11 @@ test("the appliance, from its package to a restored backup", async (t) => {
   inside("systemctl", "daemon-reload");
   inside("systemctl", "start", "multi-user.target");
   const said = inside("dpkg", "--configure", "zarnstorage");
-  const password = said.match(/password +(\S+)/)[1];
   assert.match(said, /https:\/\/10\.77\.0\.2:8443/);
   for (const typed of [`http://${address}/`, `https://${address}/browse/100%25%20sure?sort=a%26b`])
     assert.equal(run("curl", "-sk", "-o", "/dev/null", "-w", "%{redirect_url}", typed), typed.replace(/^.*?2(?=\/)/, url));
 
-  const admin = await open();
-  await signIn(admin, "admin", password);
-  await admin.waitForURL("**/change-password");
-  for (const field of ["new1", "new2"]) await admin.fill(`[name=${field}]`, "Mine-alone-2027");
-  await admin.press("[name=new2]", "Enter");
-  await agree(admin);
-
+  const admin = await firstSignIn(said);
   const accounts = {};
   const tenants = {};
   for (const name of ["acme", "rival"]) {
