@@ -13,6 +13,8 @@
 #include "platform/log.h"
 #include "platform/server.h"
 #include "routes.h"
+#include "scheduler/loop.h"
+#include "scheduler/sandbox.h"
 #include "storage/quota.h"
 #include "vault/keys.h"
 #include "web/globals.h"
@@ -30,8 +32,10 @@ struct BootStep {
 // The order is binding: firewall, network and datastores are put right before the port opens.
 const std::vector<BootStep>& boot_steps() {
     static const std::vector<BootStep> steps = {
+        {"system message bus", scheduler::ensure_system_bus},
         {"quota sweeper", storage::start_quota_sweeper},
         {"vault key sweeper", vault::start_key_sweeper},
+        {"scheduler", scheduler::start_scheduler},
     };
     return steps;
 }
