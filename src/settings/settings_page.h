@@ -44,6 +44,12 @@ void save_quota_grace();
 json_object logging_values();
 void save_logging();
 
+// --- scheduler_card.cpp ---
+json_object scheduler_values();
+void save_scheduler();
+void save_jobs_net();
+void save_job_limits();
+
 // --- For all of them ---
 std::string sent(std::string_view field);  // the form's value without white space around it
 bool ticked(std::string_view field);
