@@ -1,0 +1,27 @@
+// Commands that change the host itself. Where the service manager runs, each is a short-lived unit
+// of its own, outside the panel's limits; elsewhere it runs as any other program.
+#pragma once
+
+#include <chrono>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "platform/process.h"
+
+namespace zarn::host {
+
+// At most 30 seconds, then a TimeoutError and the command is ended. Of a unit only the exit status
+// comes back: what the command itself writes is in the host's journal.
+RunResult run_priv(const std::vector<std::string>& command);
+
+// For disks: with standard input, and with the command's own output.
+RunResult disk_priv(const std::vector<std::string>& command, const std::string& input = "",
+                    std::chrono::seconds timeout = std::chrono::seconds(120));
+
+// Sets kernel parameters of the running system, {{"net.ipv4.tcp_timestamps", "0"}}; a dot inside an
+// interface's name is written as "/". Returns whether all are set, else why not; never throws.
+std::pair<bool, std::string> sysctl_set(
+    const std::vector<std::pair<std::string, std::string>>& values);
+
+}  // namespace zarn::host
