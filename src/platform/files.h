@@ -136,7 +136,11 @@ struct Published {
 // under its final name. It is on the disk when this returns.
 Published publish(Spool spool, const std::string& folder, const std::string& name,
                   const Ownership& owner);
-// The same for something that already has a path (a file or a whole folder), which moves there with
+// The same, but in the place of the file or link that has the name now; a folder keeps its name. There
+// is always a whole file under it, also when there is no room for the new one.
+Published publish_over(Spool spool, const std::string& folder, const std::string& name,
+                       const Ownership& owner);
+// publish() for something that already has a path (a file or a whole folder), which moves there with
 // its owners, groups, modes and times; returns the name used. To another disk it is copied, and the
 // source goes when the copy is whole; what somebody changed or added meanwhile stays behind.
 std::string publish(const std::string& path, const std::string& folder, const std::string& name);
