@@ -14,15 +14,23 @@
 #include "files/upload_links.h"
 #include "files/uploads.h"
 #include "files/url_fetch.h"
+#include "host/disks.h"
+#include "host/firewall.h"
+#include "host/network.h"
 #include "media/cast.h"
+#include "media/player.h"
+#include "media/relay.h"
 #include "media/serve.h"
 #include "media/streaming.h"
+#include "pwmanager/owner_page.h"
+#include "pwmanager/sync_api.h"
 #include "reports/dashboard.h"
 #include "scheduler/job_form.h"
 #include "scheduler/job_pages.h"
 #include "scheduler/run_pages.h"
 #include "scheduler/switches.h"
 #include "settings/settings_page.h"
+#include "update/pages.h"
 #include "vault/pages.h"
 #include "vault/store.h"
 #include "vault/uploads.h"
@@ -54,23 +62,23 @@ std::vector<Route> routes() {
         {"/login", GET | POST, {}, "login", handler(web::login), NO_TOKEN},
         {"/logout", GET, {}, "logout", handler(vault::sign_out), OWES_ANYTHING},
         {"/terms", GET | POST, {login_required}, "terms", handler(web::terms), OWES_TERMS},
-        {"/api/pw/enroll", POST, {}, "pw_enroll", {}, NO_TOKEN},
-        {"/api/pw/meta", GET, {}, "pw_meta"},
-        {"/api/pw/vault", GET | PUT, {}, "pw_vault", {}, NO_TOKEN},
-        {"/api/pw/devices", GET, {}, "pw_devices"},
-        {"/api/pw/revoke", POST, {}, "pw_revoke", {}, NO_TOKEN},
-        {"/api/pw/verify2fa", POST, {}, "pw_verify2fa", {}, NO_TOKEN},
-        {"/passwords", GET, {login_required}, "pw_manager"},
-        {"/passwords/2fa", POST, {login_required}, "pw_2fa"},
-        {"/passwords/reset-vault", POST, {login_required}, "pw_reset_vault"},
-        {"/passwords/access", POST, {login_required}, "pw_access"},
-        {"/passwords/revoke", POST, {login_required}, "pw_manager_revoke"},
-        {"/update", GET, {login_required}, "update_page", {}, OWES_UPDATE},
-        {"/update/skip", POST, {login_required}, "update_skip", {}, OWES_UPDATE},
-        {"/update/apply", POST, {login_required}, "update_apply", {}, OWES_UPDATE},
-        {"/update/status", GET, {login_required}, "update_status", {}, OWES_UPDATE},
-        {"/settings/fw/confirm", GET, {login_required}, "fw_confirm_route", {}, OWES_UPDATE},
-        {"/net/confirm", GET, {}, "net_confirm_route", {}, OWES_UPDATE},
+        {"/api/pw/enroll", POST, {}, "pw_enroll", handler(pwmanager::pw_enroll), NO_TOKEN | ANY_LENGTH},
+        {"/api/pw/meta", GET, {}, "pw_meta", handler(pwmanager::pw_meta)},
+        {"/api/pw/vault", GET | PUT, {}, "pw_vault", handler(pwmanager::pw_vault), NO_TOKEN | ANY_LENGTH},
+        {"/api/pw/devices", GET, {}, "pw_devices", handler(pwmanager::pw_devices)},
+        {"/api/pw/revoke", POST, {}, "pw_revoke", handler(pwmanager::pw_revoke), NO_TOKEN | ANY_LENGTH},
+        {"/api/pw/verify2fa", POST, {}, "pw_verify2fa", handler(pwmanager::pw_verify2fa), NO_TOKEN | ANY_LENGTH},
+        {"/passwords", GET, {login_required}, "pw_manager", handler(pwmanager::pw_manager)},
+        {"/passwords/2fa", POST, {login_required}, "pw_2fa", handler(pwmanager::pw_2fa)},
+        {"/passwords/reset-vault", POST, {login_required}, "pw_reset_vault", handler(pwmanager::pw_reset_vault)},
+        {"/passwords/access", POST, {login_required}, "pw_access", handler(pwmanager::pw_access)},
+        {"/passwords/revoke", POST, {login_required}, "pw_manager_revoke", handler(pwmanager::pw_manager_revoke)},
+        {"/update", GET, {login_required}, "update_page", handler(update::update_page), OWES_UPDATE},
+        {"/update/skip", POST, {login_required}, "update_skip", handler(update::update_skip), OWES_UPDATE},
+        {"/update/apply", POST, {login_required}, "update_apply", handler(update::update_apply), OWES_UPDATE},
+        {"/update/status", GET, {login_required}, "update_status", handler(update::update_status), OWES_UPDATE},
+        {"/settings/fw/confirm", GET, {login_required}, "fw_confirm_route", handler(host::fw_confirm_route), OWES_UPDATE},
+        {"/net/confirm", GET, {}, "net_confirm_route", handler(host::net_confirm_route), OWES_UPDATE},
         {"/healthz", GET, {}, "healthz", handler(web::healthz)},
         {"/change-password", GET | POST, {login_required}, "change_password", handler(web::change_password), OWES_PASSWORD | OWES_TERMS},
         {"/lang/<code>", GET, {}, "set_lang", handler(web::set_lang), OWES_ANYTHING},
@@ -89,6 +97,7 @@ std::vector<Route> routes() {
         {"/logs", GET, {login_required}, "logs_page", handler(admin::logs_page)},
         {"/logs/purge", POST, {login_required, block_if_stale}, "logs_purge", handler(admin::logs_purge)},
         {"/browse/", GET, {login_required}, "browse", handler(files::browse)},
+        {"/browse", GET, {login_required}, "browse", handler(files::browse)},
         {"/browse/<path:subpath>", GET, {login_required}, "browse", handler(files::browse)},
         {"/download/", GET, {login_required}, "download", handler(files::download)},
         {"/download/<path:subpath>", GET, {login_required}, "download", handler(files::download)},
@@ -101,18 +110,18 @@ std::vector<Route> routes() {
         {"/uploads", GET, {login_required}, "uploads_page", handler(files::uploads_page)},
         {"/up/<secret>", GET, {}, "up_page", handler(files::up_page)},
         {"/up/<secret>/check", POST, {}, "up_check", handler(files::up_check), NO_TOKEN},
-        {"/up/<secret>", POST, {}, "up_receive", handler(files::up_receive), NO_TOKEN},
-        {"/play/<path:subpath>", GET, {login_required}, "play"},
-        {"/streaming", GET, {login_required, streaming_gate}, "streaming"},
-        {"/streaming/add", POST, {login_required, streaming_gate}, "streaming_add"},
-        {"/streaming/edit", POST, {login_required, streaming_gate}, "streaming_edit"},
-        {"/streaming/del", POST, {login_required, streaming_gate}, "streaming_del"},
-        {"/streaming/play/<int:idx>", GET, {login_required, streaming_gate}, "streaming_play"},
-        {"/streaming/check/<int:idx>", GET, {login_required, streaming_gate}, "streaming_check"},
-        {"/streaming/hlsr/<int:idx>", GET, {login_required, streaming_gate}, "streaming_hlsr"},
-        {"/streaming/relay/<int:idx>", GET, {login_required, streaming_gate}, "streaming_relay"},
-        {"/streaming/cast/mint/<int:idx>", POST, {login_required, streaming_gate}, "streaming_cast_mint"},
-        {"/streaming/castr/<token>", GET, {streaming_gate}, "streaming_castr"},
+        {"/up/<secret>", POST, {}, "up_receive", handler(files::up_receive), NO_TOKEN | ANY_LENGTH},
+        {"/play/<path:subpath>", GET, {login_required}, "play", handler(media::play)},
+        {"/streaming", GET, {login_required, streaming_gate}, "streaming", handler(media::streaming)},
+        {"/streaming/add", POST, {login_required, streaming_gate}, "streaming_add", handler(media::streaming_add)},
+        {"/streaming/edit", POST, {login_required, streaming_gate}, "streaming_edit", handler(media::streaming_edit)},
+        {"/streaming/del", POST, {login_required, streaming_gate}, "streaming_del", handler(media::streaming_del)},
+        {"/streaming/play/<int:idx>", GET, {login_required, streaming_gate}, "streaming_play", handler(media::streaming_play)},
+        {"/streaming/check/<int:idx>", GET, {login_required, streaming_gate}, "streaming_check", handler(media::streaming_check)},
+        {"/streaming/hlsr/<int:idx>", GET, {login_required, streaming_gate}, "streaming_hlsr", handler(media::streaming_hlsr)},
+        {"/streaming/relay/<int:idx>", GET, {login_required, streaming_gate}, "streaming_relay", handler(media::streaming_relay)},
+        {"/streaming/cast/mint/<int:idx>", POST, {login_required, streaming_gate}, "streaming_cast_mint", handler(media::streaming_cast_mint)},
+        {"/streaming/castr/<token>", GET, {streaming_gate}, "streaming_castr", handler(media::streaming_castr)},
         {"/scheduler", GET, {login_required, scheduler_gate}, "scheduler", handler(scheduler::scheduler)},
         {"/scheduler/new", GET, {login_required, scheduler_gate}, "scheduler_new", handler(scheduler::scheduler_new)},
         {"/scheduler/edit/<jid>", GET, {login_required, scheduler_gate}, "scheduler_edit", handler(scheduler::scheduler_edit)},
@@ -125,16 +134,16 @@ std::vector<Route> routes() {
         {"/scheduler/runs/<jid>", GET, {login_required, scheduler_gate}, "scheduler_runs", handler(scheduler::scheduler_runs)},
         {"/scheduler/log/<int:rid>", GET, {login_required, scheduler_gate}, "scheduler_log", handler(scheduler::scheduler_log)},
         {"/subtitle/<token>", GET, {}, "subtitle", handler(media::subtitle)},
-        {"/cast/receiver", GET, {}, "cast_receiver"},
+        {"/cast/receiver", GET, {}, "cast_receiver", handler(media::cast_receiver)},
         {"/media/<token>", GET, {}, "media", handler(media::media)},
         {"/preview/<token>", GET, {login_required}, "preview", handler(media::preview)},
-        {"/cast/app-id", GET, {login_required}, "cast_app_id_json"},
-        {"/cast/mint", POST, {login_required}, "cast_mint"},
-        {"/cast/beat", POST, {}, "cast_beat", {}, NO_TOKEN},
-        {"/cast/state", POST, {login_required}, "cast_state"},
-        {"/cast/stop", POST, {login_required}, "cast_stop"},
-        {"/cast/reset", POST, {login_required}, "cast_reset"},
-        {"/cast/log", GET, {login_required}, "cast_log"},
+        {"/cast/app-id", GET, {login_required}, "cast_app_id_json", handler(media::cast_app_id_json)},
+        {"/cast/mint", POST, {login_required}, "cast_mint", handler(media::cast_mint)},
+        {"/cast/beat", POST, {}, "cast_beat", handler(media::cast_beat), NO_TOKEN},
+        {"/cast/state", POST, {login_required}, "cast_state", handler(media::cast_state)},
+        {"/cast/stop", POST, {login_required}, "cast_stop", handler(media::cast_stop)},
+        {"/cast/reset", POST, {login_required}, "cast_reset", handler(media::cast_reset)},
+        {"/cast/log", GET, {login_required}, "cast_log", handler(media::cast_log)},
         {"/upload", POST, {login_required}, "upload", handler(files::upload)},
         {"/upload_url", POST, {login_required}, "upload_url", handler(files::upload_url)},
         {"/help", GET, {login_required}, "help_page"},
@@ -152,10 +161,10 @@ std::vector<Route> routes() {
         {"/files/delete", POST, {login_required}, "del_file", handler(files::del_file)},
         {"/files/delete-selected", POST, {login_required}, "del_selected", handler(files::del_selected)},
         {"/folders/delete", POST, {login_required}, "del_folder", handler(files::del_folder)},
-        {"/disks", GET, {login_required, block_if_stale}, "disks"},
-        {"/disks/rescan", POST, {login_required, block_if_stale}, "disks_rescan"},
-        {"/disks/add", POST, {login_required, block_if_stale}, "disks_add"},
-        {"/disks/remove", POST, {login_required, block_if_stale}, "disks_remove"},
+        {"/disks", GET, {login_required, block_if_stale}, "disks", handler(host::disks)},
+        {"/disks/rescan", POST, {login_required, block_if_stale}, "disks_rescan", handler(host::disks_rescan)},
+        {"/disks/add", POST, {login_required, block_if_stale}, "disks_add", handler(host::disks_add)},
+        {"/disks/remove", POST, {login_required, block_if_stale}, "disks_remove", handler(host::disks_remove)},
         {"/settings", GET | POST, {login_required, block_if_stale}, "settings", handler(settings::settings)},
         {"/tenants", GET, {admin_required}, "tenants", handler(admin::tenants)},
         {"/tenants/add", POST, {admin_required, block_if_stale}, "tenant_add", handler(admin::tenant_add)},

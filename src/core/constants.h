@@ -80,7 +80,7 @@ extern std::string FW_RULES_V4, FW_RULES_V6;  // saved firewall rules
 
 // --- The product ---
 
-constexpr const char* APP_VERSION = "2.55";
+extern const char* const APP_VERSION;  // ZARN_VERSION of the build
 constexpr int WEB_HTTP_PORT = 8080;
 constexpr int WEB_HTTPS_PORT = 8443;
 constexpr int FTP_PORT = 21;
@@ -257,8 +257,9 @@ constexpr const char* NET_HARDEN_SYSCTL = "/etc/sysctl.d/99-zarnstorage-hardenin
 
 constexpr const char* UPDATE_MANIFEST_DEFAULT =
     "https://updates.zarnstorage.example/ZL5oTZV5s3MozGHlgwWyIz/updates/version.json";
-// Only manifests signed with the other half of this key are believed.
-constexpr const char* UPDATE_PUBKEY_B64 = "mPY8moS4Yi5hJy3BgCmBxNT+VzdW1yCzLmXWzcUlLdg=";
+// Only manifests signed with the other half of this key are believed. ZARN_UPDATE_PUBKEY of the
+// build.
+extern const char* const UPDATE_PUBKEY_B64;
 constexpr int UPDATE_CHECK_EVERY = 86400;
 constexpr int64_t UPDATE_MAX_BYTES = 419430400;
 constexpr int UPDATE_FINALIZE_MAX = 1800;
