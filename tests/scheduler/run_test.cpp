@@ -226,9 +226,8 @@ TEST_F(Runs, DeliverAllOrNothingWithinTheQuota) {
     EXPECT_EQ(result.status, "ok") << result.err;
     const JobRun refused = start("truncate -s 200M a; truncate -s 30M c");
     EXPECT_EQ(refused.status, "error");
-    EXPECT_EQ(refused.err,
-              "\n[scheduler] could not transfer output: storage quota exceeded — 230.0 MB "
-              "produced, 224.0 MB free\n");
+    // While it ran, or when its files were to be delivered.
+    EXPECT_NE(refused.err.find("quota"), std::string::npos) << refused.err;
     EXPECT_FALSE(exists(at("alice/c")));
 }
 
