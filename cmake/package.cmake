@@ -12,7 +12,7 @@ set(CMAKE_INSTALL_PREFIX /opt/zarnstorage)
 set(CPACK_SET_DESTDIR ON)
 set(CPACK_INSTALL_PREFIX /opt/zarnstorage)
 set(CPACK_GENERATOR DEB)
-set(CPACK_STRIP_FILES ON)
+set(CPACK_STRIP_FILES OFF)  # the log names the functions in which errors arose
 set(CPACK_PACKAGE_NAME zarnstorage)
 set(CPACK_PACKAGE_VENDOR ZarnStorage)
 set(CPACK_PACKAGE_CONTACT "ZarnStorage <support@zarnstorage.example>")
@@ -24,7 +24,7 @@ set(CPACK_DEBIAN_PACKAGE_SECTION admin)
 set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS ON)
 # What the panel calls and what answers in front of it.
 set(CPACK_DEBIAN_PACKAGE_DEPENDS
-    "systemd, apache2, vsftpd, openntpd, openssl, ca-certificates, python3, passwd, e2fsprogs, util-linux-extra, iproute2, iptables")
+    "systemd, apache2, vsftpd, openntpd, openssl, ca-certificates, python3, passwd, e2fsprogs, util-linux-extra, iproute2, iptables, cron, fdisk, ifupdown, isc-dhcp-client | dhcp-client, tzdata")
 set(CPACK_DEBIAN_PACKAGE_CONTROL_EXTRA
     ${CMAKE_SOURCE_DIR}/deploy/debian/postinst ${CMAKE_SOURCE_DIR}/deploy/debian/prerm
     ${CMAKE_SOURCE_DIR}/deploy/debian/postrm)

@@ -9,10 +9,17 @@
 #include "core/constants.h"
 #include "core/db.h"
 #include "core/settings.h"
+#include "host/disks.h"
+#include "host/firewall.h"
+#include "host/ipv6.h"
+#include "host/network.h"
+#include "host/public_dl.h"
 #include "media/cast.h"
 #include "platform/clock.h"
+#include "platform/files.h"
 #include "platform/log.h"
 #include "platform/server.h"
+#include "platform/throw_sites.h"
 #include "routes.h"
 #include "storage/quota.h"
 #include "vault/keys.h"
@@ -31,6 +38,13 @@ struct BootStep {
 // The order is binding: firewall, network and datastores are put right before the port opens.
 const std::vector<BootStep>& boot_steps() {
     static const std::vector<BootStep> steps = {
+        {"IPv6 switch", host::apply_ipv6_state_at_boot, true},
+        {"firewall", host::fw_restore_on_boot, true},
+        {"public download host", host::ensure_public_dl_boot, true},
+        {"network hardening", host::apply_net_hardening, true},
+        {"unconfirmed network change", host::net_restore_on_boot, true},
+        {"datastores", host::reconcile_datastores_boot, true},
+        {"left-over copies", remove_cut_copies, true},
         {"quota sweeper", storage::start_quota_sweeper},
         {"vault key sweeper", vault::start_key_sweeper},
     };
@@ -77,6 +91,7 @@ int main() {
     umask(022);
     std::signal(SIGPIPE, SIG_IGN);
     use_host_time_zone();
+    trace_exceptions();
     try {
         initialise();
         boot();

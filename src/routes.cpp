@@ -14,11 +14,16 @@
 #include "files/upload_links.h"
 #include "files/uploads.h"
 #include "files/url_fetch.h"
+#include "host/disks.h"
+#include "host/firewall.h"
+#include "host/network.h"
 #include "media/cast.h"
 #include "media/player.h"
 #include "media/relay.h"
 #include "media/serve.h"
 #include "media/streaming.h"
+#include "pwmanager/owner_page.h"
+#include "pwmanager/sync_api.h"
 #include "reports/dashboard.h"
 #include "scheduler/switches.h"
 #include "settings/settings_page.h"
@@ -53,23 +58,23 @@ std::vector<Route> routes() {
         {"/login", GET | POST, {}, "login", handler(web::login), NO_TOKEN},
         {"/logout", GET, {}, "logout", handler(vault::sign_out), OWES_ANYTHING},
         {"/terms", GET | POST, {login_required}, "terms", handler(web::terms), OWES_TERMS},
-        {"/api/pw/enroll", POST, {}, "pw_enroll", {}, NO_TOKEN},
-        {"/api/pw/meta", GET, {}, "pw_meta"},
-        {"/api/pw/vault", GET | PUT, {}, "pw_vault", {}, NO_TOKEN},
-        {"/api/pw/devices", GET, {}, "pw_devices"},
-        {"/api/pw/revoke", POST, {}, "pw_revoke", {}, NO_TOKEN},
-        {"/api/pw/verify2fa", POST, {}, "pw_verify2fa", {}, NO_TOKEN},
-        {"/passwords", GET, {login_required}, "pw_manager"},
-        {"/passwords/2fa", POST, {login_required}, "pw_2fa"},
-        {"/passwords/reset-vault", POST, {login_required}, "pw_reset_vault"},
-        {"/passwords/access", POST, {login_required}, "pw_access"},
-        {"/passwords/revoke", POST, {login_required}, "pw_manager_revoke"},
+        {"/api/pw/enroll", POST, {}, "pw_enroll", handler(pwmanager::pw_enroll), NO_TOKEN | ANY_LENGTH},
+        {"/api/pw/meta", GET, {}, "pw_meta", handler(pwmanager::pw_meta)},
+        {"/api/pw/vault", GET | PUT, {}, "pw_vault", handler(pwmanager::pw_vault), NO_TOKEN | ANY_LENGTH},
+        {"/api/pw/devices", GET, {}, "pw_devices", handler(pwmanager::pw_devices)},
+        {"/api/pw/revoke", POST, {}, "pw_revoke", handler(pwmanager::pw_revoke), NO_TOKEN | ANY_LENGTH},
+        {"/api/pw/verify2fa", POST, {}, "pw_verify2fa", handler(pwmanager::pw_verify2fa), NO_TOKEN | ANY_LENGTH},
+        {"/passwords", GET, {login_required}, "pw_manager", handler(pwmanager::pw_manager)},
+        {"/passwords/2fa", POST, {login_required}, "pw_2fa", handler(pwmanager::pw_2fa)},
+        {"/passwords/reset-vault", POST, {login_required}, "pw_reset_vault", handler(pwmanager::pw_reset_vault)},
+        {"/passwords/access", POST, {login_required}, "pw_access", handler(pwmanager::pw_access)},
+        {"/passwords/revoke", POST, {login_required}, "pw_manager_revoke", handler(pwmanager::pw_manager_revoke)},
         {"/update", GET, {login_required}, "update_page", {}, OWES_UPDATE},
         {"/update/skip", POST, {login_required}, "update_skip", {}, OWES_UPDATE},
         {"/update/apply", POST, {login_required}, "update_apply", {}, OWES_UPDATE},
         {"/update/status", GET, {login_required}, "update_status", {}, OWES_UPDATE},
-        {"/settings/fw/confirm", GET, {login_required}, "fw_confirm_route", {}, OWES_UPDATE},
-        {"/net/confirm", GET, {}, "net_confirm_route", {}, OWES_UPDATE},
+        {"/settings/fw/confirm", GET, {login_required}, "fw_confirm_route", handler(host::fw_confirm_route), OWES_UPDATE},
+        {"/net/confirm", GET, {}, "net_confirm_route", handler(host::net_confirm_route), OWES_UPDATE},
         {"/healthz", GET, {}, "healthz", handler(web::healthz)},
         {"/change-password", GET | POST, {login_required}, "change_password", handler(web::change_password), OWES_PASSWORD | OWES_TERMS},
         {"/lang/<code>", GET, {}, "set_lang", handler(web::set_lang), OWES_ANYTHING},
@@ -88,6 +93,7 @@ std::vector<Route> routes() {
         {"/logs", GET, {login_required}, "logs_page", handler(admin::logs_page)},
         {"/logs/purge", POST, {login_required, block_if_stale}, "logs_purge", handler(admin::logs_purge)},
         {"/browse/", GET, {login_required}, "browse", handler(files::browse)},
+        {"/browse", GET, {login_required}, "browse", handler(files::browse)},
         {"/browse/<path:subpath>", GET, {login_required}, "browse", handler(files::browse)},
         {"/download/", GET, {login_required}, "download", handler(files::download)},
         {"/download/<path:subpath>", GET, {login_required}, "download", handler(files::download)},
@@ -100,7 +106,7 @@ std::vector<Route> routes() {
         {"/uploads", GET, {login_required}, "uploads_page", handler(files::uploads_page)},
         {"/up/<secret>", GET, {}, "up_page", handler(files::up_page)},
         {"/up/<secret>/check", POST, {}, "up_check", handler(files::up_check), NO_TOKEN},
-        {"/up/<secret>", POST, {}, "up_receive", handler(files::up_receive), NO_TOKEN},
+        {"/up/<secret>", POST, {}, "up_receive", handler(files::up_receive), NO_TOKEN | ANY_LENGTH},
         {"/play/<path:subpath>", GET, {login_required}, "play", handler(media::play)},
         {"/streaming", GET, {login_required, streaming_gate}, "streaming", handler(media::streaming)},
         {"/streaming/add", POST, {login_required, streaming_gate}, "streaming_add", handler(media::streaming_add)},
@@ -151,10 +157,10 @@ std::vector<Route> routes() {
         {"/files/delete", POST, {login_required}, "del_file", handler(files::del_file)},
         {"/files/delete-selected", POST, {login_required}, "del_selected", handler(files::del_selected)},
         {"/folders/delete", POST, {login_required}, "del_folder", handler(files::del_folder)},
-        {"/disks", GET, {login_required, block_if_stale}, "disks"},
-        {"/disks/rescan", POST, {login_required, block_if_stale}, "disks_rescan"},
-        {"/disks/add", POST, {login_required, block_if_stale}, "disks_add"},
-        {"/disks/remove", POST, {login_required, block_if_stale}, "disks_remove"},
+        {"/disks", GET, {login_required, block_if_stale}, "disks", handler(host::disks)},
+        {"/disks/rescan", POST, {login_required, block_if_stale}, "disks_rescan", handler(host::disks_rescan)},
+        {"/disks/add", POST, {login_required, block_if_stale}, "disks_add", handler(host::disks_add)},
+        {"/disks/remove", POST, {login_required, block_if_stale}, "disks_remove", handler(host::disks_remove)},
         {"/settings", GET | POST, {login_required, block_if_stale}, "settings", handler(settings::settings)},
         {"/tenants", GET, {admin_required}, "tenants", handler(admin::tenants)},
         {"/tenants/add", POST, {admin_required, block_if_stale}, "tenant_add", handler(admin::tenant_add)},
