@@ -48,7 +48,7 @@ void initialise() {
     migrate_json_to_db();
     load_settings();
     set_up_log();
-    web::load_templates();
+    web::load_templates(page_functions());
     install(panel(CONFIG.text("secret_key")));
 }
 

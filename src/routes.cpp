@@ -1,5 +1,5 @@
-// One line a URL: rule, methods, gates (outermost first), endpoint, handler. A rule without a
-// handler answers 501.
+// One line a URL: rule, methods, gates (outermost first), endpoint, handler, and which hooks let it
+// through. A rule without a handler answers 501.
 #include "routes.h"
 
 #include "admin/folders.h"
@@ -11,10 +11,12 @@
 #include "files/download_links.h"
 #include "files/guest_upload.h"
 #include "files/upload_link_pages.h"
+#include "files/upload_links.h"
 #include "files/uploads.h"
 #include "files/url_fetch.h"
 #include "host/disks.h"
 #include "host/network.h"
+#include "media/cast.h"
 #include "media/serve.h"
 #include "media/streaming.h"
 #include "reports/dashboard.h"
@@ -43,33 +45,34 @@ using scheduler::scheduler_gate;
 using web::admin_required;
 using web::block_if_stale;
 using web::login_required;
+using enum web::Waiver;
 
 // clang-format off
 std::vector<Route> routes() {
     return {
-        {"/login", GET | POST, {}, "login", handler(web::login)},
-        {"/logout", GET, {}, "logout", handler(web::logout)},
-        {"/terms", GET | POST, {login_required}, "terms", handler(web::terms)},
-        {"/api/pw/enroll", POST, {}, "pw_enroll"},
+        {"/login", GET | POST, {}, "login", handler(web::login), NO_TOKEN},
+        {"/logout", GET, {}, "logout", handler(vault::sign_out), OWES_ANYTHING},
+        {"/terms", GET | POST, {login_required}, "terms", handler(web::terms), OWES_TERMS},
+        {"/api/pw/enroll", POST, {}, "pw_enroll", {}, NO_TOKEN},
         {"/api/pw/meta", GET, {}, "pw_meta"},
-        {"/api/pw/vault", GET | PUT, {}, "pw_vault"},
+        {"/api/pw/vault", GET | PUT, {}, "pw_vault", {}, NO_TOKEN},
         {"/api/pw/devices", GET, {}, "pw_devices"},
-        {"/api/pw/revoke", POST, {}, "pw_revoke"},
-        {"/api/pw/verify2fa", POST, {}, "pw_verify2fa"},
+        {"/api/pw/revoke", POST, {}, "pw_revoke", {}, NO_TOKEN},
+        {"/api/pw/verify2fa", POST, {}, "pw_verify2fa", {}, NO_TOKEN},
         {"/passwords", GET, {login_required}, "pw_manager"},
         {"/passwords/2fa", POST, {login_required}, "pw_2fa"},
         {"/passwords/reset-vault", POST, {login_required}, "pw_reset_vault"},
         {"/passwords/access", POST, {login_required}, "pw_access"},
         {"/passwords/revoke", POST, {login_required}, "pw_manager_revoke"},
-        {"/update", GET, {login_required}, "update_page"},
-        {"/update/skip", POST, {login_required}, "update_skip"},
-        {"/update/apply", POST, {login_required}, "update_apply"},
-        {"/update/status", GET, {login_required}, "update_status"},
-        {"/settings/fw/confirm", GET, {login_required}, "fw_confirm_route"},
-        {"/net/confirm", GET, {}, "net_confirm_route", handler(host::net_confirm_route)},
+        {"/update", GET, {login_required}, "update_page", {}, OWES_UPDATE},
+        {"/update/skip", POST, {login_required}, "update_skip", {}, OWES_UPDATE},
+        {"/update/apply", POST, {login_required}, "update_apply", {}, OWES_UPDATE},
+        {"/update/status", GET, {login_required}, "update_status", {}, OWES_UPDATE},
+        {"/settings/fw/confirm", GET, {login_required}, "fw_confirm_route", {}, OWES_UPDATE},
+        {"/net/confirm", GET, {}, "net_confirm_route", handler(host::net_confirm_route), OWES_UPDATE},
         {"/healthz", GET, {}, "healthz", handler(web::healthz)},
-        {"/change-password", GET | POST, {login_required}, "change_password", handler(web::change_password)},
-        {"/lang/<code>", GET, {}, "set_lang", handler(web::set_lang)},
+        {"/change-password", GET | POST, {login_required}, "change_password", handler(web::change_password), OWES_PASSWORD | OWES_TERMS},
+        {"/lang/<code>", GET, {}, "set_lang", handler(web::set_lang), OWES_ANYTHING},
         {"/", GET, {login_required}, "index", handler(reports::index)},
         {"/reports", GET, {admin_required}, "reports"},
         {"/reports/pdf", GET, {admin_required}, "reports_pdf"},
@@ -96,8 +99,8 @@ std::vector<Route> routes() {
         {"/uplink/delete", POST, {login_required}, "uplink_delete", handler(files::uplink_delete)},
         {"/uploads", GET, {login_required}, "uploads_page", handler(files::uploads_page)},
         {"/up/<secret>", GET, {}, "up_page", handler(files::up_page)},
-        {"/up/<secret>/check", POST, {}, "up_check", handler(files::up_check)},
-        {"/up/<secret>", POST, {}, "up_receive", handler(files::up_receive)},
+        {"/up/<secret>/check", POST, {}, "up_check", handler(files::up_check), NO_TOKEN},
+        {"/up/<secret>", POST, {}, "up_receive", handler(files::up_receive), NO_TOKEN},
         {"/play/<path:subpath>", GET, {login_required}, "play"},
         {"/streaming", GET, {login_required, streaming_gate}, "streaming"},
         {"/streaming/add", POST, {login_required, streaming_gate}, "streaming_add"},
@@ -126,7 +129,7 @@ std::vector<Route> routes() {
         {"/preview/<token>", GET, {login_required}, "preview", handler(media::preview)},
         {"/cast/app-id", GET, {login_required}, "cast_app_id_json"},
         {"/cast/mint", POST, {login_required}, "cast_mint"},
-        {"/cast/beat", POST, {}, "cast_beat"},
+        {"/cast/beat", POST, {}, "cast_beat", {}, NO_TOKEN},
         {"/cast/state", POST, {login_required}, "cast_state"},
         {"/cast/stop", POST, {login_required}, "cast_stop"},
         {"/cast/reset", POST, {login_required}, "cast_reset"},
@@ -160,17 +163,28 @@ std::vector<Route> routes() {
         {"/tenants/reset", POST, {admin_required, block_if_stale}, "tenant_reset", handler(admin::tenant_reset)},
         {"/tenants/sendlink", POST, {admin_required, block_if_stale}, "tenant_sendlink", handler(admin::tenant_sendlink)},
         {"/tenants/delete", POST, {admin_required, block_if_stale}, "tenant_delete", handler(admin::tenant_delete)},
-        {"/forgot", GET | POST, {}, "forgot", handler(web::forgot)},
-        {"/reset/<token>", GET | POST, {}, "reset_web", handler(web::reset_web)},
-        {"/manifest.webmanifest", GET, {}, "manifest", handler(web::manifest)},
-        {"/sw.js", GET, {}, "service_worker", handler(web::service_worker)},
+        {"/forgot", GET | POST, {}, "forgot", handler(web::forgot), NO_TOKEN},
+        {"/reset/<token>", GET | POST, {}, "reset_web", handler(web::reset_web), NO_TOKEN},
+        {"/manifest.webmanifest", GET, {}, "manifest", handler(web::manifest), OWES_UPDATE},
+        {"/sw.js", GET, {}, "service_worker", handler(web::service_worker), OWES_UPDATE},
 
-        {"/static/<path:filename>", GET, {}, "static", handler(web::static_file)},
+        {"/static/<path:filename>", GET, {}, "static", handler(web::static_file), OWES_ANYTHING},
     };
 }
 // clang-format on
 
 }  // namespace
+
+std::map<std::string, TemplateFunction> page_functions() {
+    const auto plain = [](auto function) {
+        return [function](const json_array&, const json_object&) { return json(function()); };
+    };
+    return {{"cast_app_id", plain(media::cast_app_id)},
+            {"cast_last", plain(media::cast_last)},
+            {"scheduler_enabled", plain(scheduler::scheduler_enabled)},
+            {"streaming_enabled", plain(media::streaming_enabled)},
+            {"upload_links_enabled", plain(files::upload_links_enabled)}};
+}
 
 App panel(const std::string& session_secret) {
     return {.routes = routes(),

@@ -277,6 +277,11 @@ std::string url_for(const std::string& endpoint, const Values& values) {
     return *best;
 }
 
+bool waives(const Request& request, unsigned flags) {
+    const auto rule = table->by_endpoint.find(request.endpoint);
+    return rule != table->by_endpoint.end() && (rule->second->route.waives & flags);
+}
+
 bool has_gate(const std::string& endpoint, Gate gate) {
     const auto rule = table->by_endpoint.find(endpoint);
     if (rule == table->by_endpoint.end()) return false;

@@ -38,6 +38,7 @@ struct Route {
     std::vector<Gate> gates;  // outermost first
     std::string endpoint;
     Handler handler = {};  // none: 501
+    unsigned waives = 0;   // flags of the application: which of its hooks let this rule through
 };
 
 // Wraps a function that takes the rule's variables as text or whole numbers; a number too large for
@@ -85,6 +86,9 @@ Response answer(Request& request);
 // stays readable. Works without a request; an unknown endpoint or a missing variable is a
 // ValueError.
 std::string url_for(const std::string& endpoint, const Values& values = {});
+
+// Whether the rule that a request fits has one of these flags.
+bool waives(const Request& request, unsigned flags);
 
 // Whether a gate stands before an endpoint.
 bool has_gate(const std::string& endpoint, Gate gate);

@@ -13,6 +13,7 @@
 #include "web/csrf.h"
 #include "web/hooks.h"
 #include "web/pages.h"
+#include "web/sign_in.h"
 
 namespace zarn::vault {
 namespace {
@@ -137,6 +138,12 @@ Response vault_change() {
         return refused("vault_rekey_fail");
     flash(t("vault_pass_changed"));
     return to_page();
+}
+
+Response sign_out() {
+    if (!web::valid_get_csrf()) fail(400);
+    vault_forget_key();
+    return web::logout();
 }
 
 }  // namespace zarn::vault

@@ -13,4 +13,7 @@ Response vault_lock();
 Response vault_reset();
 Response vault_change();
 
+// GET /logout: the vault is locked with the session.
+Response sign_out();
+
 }  // namespace zarn::vault

@@ -2,7 +2,8 @@
 
 #include "platform/crypto.h"
 #include "platform/log.h"
-#include "routes.h"
+#include "platform/router.h"
+#include "web/hooks.h"
 
 namespace zarn::web {
 namespace {
@@ -37,8 +38,7 @@ std::optional<Response> csrf_protect() {
     const std::string& method = request().method;
     const bool changes =
         method == "POST" || method == "PUT" || method == "PATCH" || method == "DELETE";
-    if (!changes || CSRF_EXEMPT.contains(request().endpoint) || is_session_token(sent_token()))
-        return {};
+    if (!changes || waives(request(), NO_TOKEN) || is_session_token(sent_token())) return {};
     log_info("CSRF reject endpoint=%s ip=%s user=%s", request().endpoint, request().remote_addr,
              session().text("user"));
     fail(400);

@@ -5,13 +5,9 @@
 #include "core/embedded.h"
 #include "core/settings.h"
 #include "core/texts.h"
-#include "files/upload_links.h"
-#include "media/cast.h"
-#include "media/streaming.h"
 #include "platform/http.h"
 #include "platform/router.h"
 #include "platform/templates.h"
-#include "scheduler/switches.h"
 #include "web/csrf.h"
 #include "web/guards.h"
 #include "web/icons.h"
@@ -75,12 +71,7 @@ void add_globals(Templates& to) {
     to.add_value("DEFAULT_QUOTA_GB", DEFAULT_QUOTA_GB);
     to.add_function("csrf_token", plain(csrf_token));
     to.add_function("my_email", plain(my_email));
-    to.add_function("cast_app_id", plain(media::cast_app_id));
-    to.add_function("streaming_enabled", plain(media::streaming_enabled));
     to.add_function("session_timeout_on", plain(session_timeout_enabled));
-    to.add_function("scheduler_enabled", plain(scheduler::scheduler_enabled));
-    to.add_function("upload_links_enabled", plain(files::upload_links_enabled));
-    to.add_function("cast_last", plain(media::cast_last));
     to.add_function("icon", lookup(icon));
     to.add_function("t", lookup(t));
     to.add_function("current_lang", plain(current_lang));
@@ -91,9 +82,10 @@ void add_globals(Templates& to) {
 
 }  // namespace
 
-void load_templates() {
+void load_templates(const std::map<std::string, TemplateFunction>& of_features) {
     constexpr std::string_view FOLDER = "web/templates/";
     add_globals(templates());
+    for (const auto& [name, function] : of_features) templates().add_function(name, function);
     for (const EmbeddedFile& file : embedded_files()) {
         if (!file.name.starts_with(FOLDER)) continue;
         std::string_view name = file.name.substr(FOLDER.size());

@@ -1,10 +1,10 @@
 #include "web/guards.h"
 
 #include "accounts/users.h"
+#include "core/release.h"
 #include "core/settings.h"
 #include "platform/router.h"
 #include "platform/text.h"
-#include "update/available.h"
 #include "web/terms.h"
 
 namespace zarn::web {
@@ -38,7 +38,7 @@ std::optional<Response> admin_required() {
 }
 
 std::optional<Response> block_if_stale() {
-    if (accounts::is_admin() && update::update_mandatory()) fail(409);
+    if (accounts::is_admin() && update_mandatory()) fail(409);
     return {};
 }
 

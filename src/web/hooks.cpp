@@ -4,12 +4,11 @@
 
 #include "accounts/users.h"
 #include "core/constants.h"
+#include "core/release.h"
 #include "core/settings.h"
 #include "platform/clock.h"
 #include "platform/router.h"
 #include "platform/text.h"
-#include "routes.h"
-#include "update/available.h"
 #include "web/guards.h"
 #include "web/login_log.h"
 #include "web/terms.h"
@@ -109,24 +108,24 @@ std::optional<Response> enforce_idle_timeout() {
 
 std::optional<Response> require_password_change() {
     const std::string user = guarded_user();
-    if (user.empty() || PWCHANGE_EXEMPT.contains(request().endpoint)) return {};
+    if (user.empty() || waives(request(), OWES_PASSWORD)) return {};
     if (!truthy(accounts::user_value(user, "must_change_pw"))) return {};
     return lead_to(url_for("change_password"), 403);
 }
 
 std::optional<Response> require_terms() {
     const std::string user = guarded_user();
-    if (user.empty() || TERMS_EXEMPT.contains(request().endpoint)) return {};
+    if (user.empty() || waives(request(), OWES_TERMS)) return {};
     if (text_of(accounts::user_value(user, "terms_version")) == terms_version()) return {};
     return lead_to(url_for("terms"), 403);
 }
 
 std::optional<Response> require_update() {
     if (UPDATE_DISABLED || guarded_user().empty() || !accounts::is_admin() ||
-        UPDATE_EXEMPT.contains(request().endpoint))
+        waives(request(), OWES_UPDATE))
         return {};
-    if (update_gate_deferred() || !update::update_available()) return {};
-    if (update::update_mandatory()) return lead_to(url_for("update_page"), 409);
+    if (update_gate_deferred() || !update_available()) return {};
+    if (update_mandatory()) return lead_to(url_for("update_page"), 409);
     const bool skipped = session().text("upd_skip") == CONFIG.text("update_latest");
     if (request().method != "GET" || skipped) return {};
     return redirect(url_for("update_page"));

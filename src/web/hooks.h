@@ -9,6 +9,15 @@
 
 namespace zarn::web {
 
+// What a rule in the table of routes may do without; see Route::waives.
+enum Waiver : unsigned {
+    NO_TOKEN = 1,       // requests that change something come from strangers and programs, too
+    OWES_PASSWORD = 2,  // open to those who still owe a password of their own,
+    OWES_TERMS = 4,     // the terms of use,
+    OWES_UPDATE = 8,    // or an update
+    OWES_ANYTHING = 14,
+};
+
 std::optional<Response> limit_strangers();        // to bodies that cost nothing
 std::optional<Response> track_ip_change();        // never refuses
 std::optional<Response> enforce_session_epoch();  // ends sessions from before a new password

@@ -2,19 +2,20 @@
 #include "accounts/users.h"
 
 #include "core/constants.h"
+#include "core/release.h"
 #include "core/settings.h"
-#include "routes.h"
-#include "update/available.h"
+#include "platform/router.h"
 #include "web/csrf.h"
 #include "web/globals.h"
 #include "web/guards.h"
+#include "web/hooks.h"
 
 namespace zarn::web {
 namespace {
 
 bool update_gate_active() {
-    return accounts::is_admin() && !UPDATE_EXEMPT.contains(request().endpoint) &&
-           !update_gate_deferred() && update::update_mandatory();
+    return accounts::is_admin() && !waives(request(), OWES_UPDATE) && !update_gate_deferred() &&
+           update_mandatory();
 }
 
 Response update_gate(int status) {
@@ -23,7 +24,7 @@ Response update_gate(int status) {
                        {"new", CONFIG.text("update_latest")},
                        {"notes", CONFIG.text("update_notes")},
                        {"avail", true},
-                       {"mand", update::update_mandatory()},
+                       {"mand", update_mandatory()},
                        {"csrf", csrf_token()}},
                       status);
 }

@@ -9,7 +9,6 @@
 #include "platform/clock.h"
 #include "platform/log.h"
 #include "platform/router.h"
-#include "vault/keys.h"
 #include "web/csrf.h"
 #include "web/guards.h"
 #include "web/lockout.h"
@@ -94,7 +93,6 @@ Response login() {
 
 Response logout() {
     if (!valid_get_csrf()) fail(400);
-    vault::vault_forget_key();
     session().clear();
     return redirect(url_for("login"));
 }

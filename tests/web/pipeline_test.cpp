@@ -21,7 +21,7 @@ namespace {
 
 struct Pipeline : ::testing::Test {
     static void SetUpTestSuite() {
-        web::load_templates();
+        web::load_templates(page_functions());
         install(panel("secret"));
     }
     void SetUp() override {
@@ -59,13 +59,6 @@ TEST_F(Pipeline, KnowsEveryUrl) {
     EXPECT_EQ(routes.size(), 118u);  // the static files are the last one
     EXPECT_EQ(patterns.size(), 117u);
     EXPECT_EQ(endpoints.size(), 116u);
-    for (const auto& exempt :
-         {std::vector<std::string_view>(CSRF_EXEMPT.begin(), CSRF_EXEMPT.end()),
-          {PWCHANGE_EXEMPT.begin(), PWCHANGE_EXEMPT.end()},
-          {TERMS_EXEMPT.begin(), TERMS_EXEMPT.end()},
-          {UPDATE_EXEMPT.begin(), UPDATE_EXEMPT.end()}})
-        for (const std::string_view endpoint : exempt)
-            EXPECT_TRUE(endpoints.contains(std::string(endpoint))) << endpoint;
 }
 
 TEST_F(Pipeline, ChangesNeedTheTokenOfTheirSession) {

@@ -14,7 +14,7 @@ namespace {
 
 struct Shell : ::testing::Test {
     static void SetUpTestSuite() {
-        web::load_templates();
+        web::load_templates(page_functions());
         install(panel("secret"));
     }
     void SetUp() override {

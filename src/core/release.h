@@ -1,12 +1,12 @@
-// What the last check of the update feed found.
+// The release that waits, as the last check of the update feed found it.
 #pragma once
 
 #include <string_view>
 
-namespace zarn::update {
+namespace zarn {
 
 bool ver_newer(std::string_view a, std::string_view b);  // "2.55.1" is newer than "2.55"
 bool update_available();
 bool update_mandatory();  // an available one that administrators can't put off
 
-}  // namespace zarn::update
+}  // namespace zarn

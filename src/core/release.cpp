@@ -1,10 +1,10 @@
-#include "update/available.h"
+#include "core/release.h"
 
 #include "core/constants.h"
 #include "core/settings.h"
 #include "platform/text.h"
 
-namespace zarn::update {
+namespace zarn {
 namespace {
 
 // The digits of each part between dots; "6-rc1" reads as 61, no digits as 0.
@@ -32,4 +32,4 @@ bool update_mandatory() {
     return update_available() && CONFIG.on("update_mandatory");
 }
 
-}  // namespace zarn::update
+}  // namespace zarn
