@@ -9,7 +9,7 @@
 #include "platform/log.h"
 #include "platform/router.h"
 #include "storage/datastores.h"
-#include "storage/groups.h"
+#include "storage/ownership.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
 
@@ -72,10 +72,14 @@ std::string rest_note(bool left) {
     return left ? " What is in use or can't be removed is still in the old place." : "";
 }
 
-// Outside every account's home things keep the owner that they have.
-void give_to_owner(const Owners& owners, const std::string& path, mode_t mode) {
-    if (!owners.owning_account(path).empty())
-        storage::give_to(path, storage::ownership_for(owners, path, mode));
+// What has moved belongs to the account that lives there. Where none does, things keep their owner,
+// unless he is an account, which has nothing outside its home.
+void settle(const Owners& owners, const std::string& path) {
+    if (!owners.owning_account(path).empty()) return storage::hand_over(owners, path);
+    std::set<uid_t> accounts;
+    for (const auto& account : owners.accounts())
+        if (account.has_unix_user) accounts.insert(account.uid);
+    storage::take_from(accounts, owners, path);
 }
 
 // --- Moving a selection ---
@@ -113,14 +117,14 @@ struct Selection {
         if (S_ISDIR(mode)) return take_folder(path, target);
         if (!S_ISREG(mode)) return false;
         const std::string name = publish(path, destination, base_name(path));
-        give_to_owner(owners, join_path(destination, name), 0640);
+        settle(owners, join_path(destination, name));
         return true;
     }
     bool take_folder(const std::string& path, const std::string& target) {
         if (!folder_move_block(owners, path).empty() || is_within(destination, path) ||
             !move_to(path, target))
             return false;
-        own_folder_tree(owners, target);
+        settle(owners, target);
         folders.push_back({path, target});
         return true;
     }
@@ -155,11 +159,10 @@ Response make_folder() {
     }
     if (storage::is_datastore_path(path)) return back(here, RESERVED);
     try {
-        make_folders(path);
+        storage::make_folder(Owners(), path);
     } catch (const OsError& error) {
         return back(here, "Could not create folder: " + error.reason());
     }
-    give_to_owner(Owners(), path, 0750);
     return back(here, "Folder '" + name + "' created.", "ok");
 }
 
@@ -204,7 +207,7 @@ Response move_folder() {
     } catch (const OsError& error) {
         return back(here, "Move failed: " + error.reason());
     }
-    own_folder_tree(owners, target);
+    settle(owners, target);
     const int jobs = repoint_saved_paths({{path, target}});
     log_info("folder move user=%s %r -> %r jobs_repointed=%d", session().text("user"), path, target,
              jobs);

@@ -43,6 +43,8 @@ std::pair<std::string, std::string> split_extension(std::string_view name);
 // Absolute, without links, "." and "..", also where the end of the path is missing or a dangling
 // link. All confinement of paths rests on it. A ValueError for what is longer than any path.
 std::string real_path(const std::string& path);
+// The same for many at once: what they have in common is looked at once.
+std::vector<std::string> real_paths(const std::vector<std::string>& paths);
 bool is_within(std::string_view path, std::string_view folder);  // the folder itself or below it
 
 std::optional<struct stat> stat_of(const std::string& path);   // follows links; nothing if missing
@@ -87,10 +89,15 @@ void replace_link(const std::string& path, const std::string& target);  // or a 
 void flush_disk(const std::string& folder);
 void make_folders(const std::string& path);  // with missing parents; an existing folder is fine
 bool remove_file(const std::string& path);   // false when there was none
+struct Removed {
+    int error = 0;  // why something stayed
+    operator bool() const { return error == 0; }
+    std::string reason() const { return OsError(error).reason(); }
+};
 // A file or a folder with all it holds; links aren't followed, and disks mounted in there are left
 // alone. What `may_go` refuses stays, and so do the folders that hold it. False when something
 // stayed.
-bool remove_tree(const Held& entry, const std::function<bool(const struct stat&)>& may_go = {});
+Removed remove_tree(const Held& entry, const std::function<bool(const struct stat&)>& may_go = {});
 
 struct Entry {
     std::string name;
@@ -129,10 +136,16 @@ struct Published {
 // under its final name. It is on the disk when this returns.
 Published publish(Spool spool, const std::string& folder, const std::string& name,
                   const Ownership& owner);
-// The same for something that already has a path (a file or a whole folder), which moves there with
+// The same, but in the place of the file or link that has the name now; a folder keeps its name. There
+// is always a whole file under it, also when there is no room for the new one.
+Published publish_over(Spool spool, const std::string& folder, const std::string& name,
+                       const Ownership& owner);
+// publish() for something that already has a path (a file or a whole folder), which moves there with
 // its owners, groups, modes and times; returns the name used. To another disk it is copied, and the
 // source goes when the copy is whole; what somebody changed or added meanwhile stays behind.
 std::string publish(const std::string& path, const std::string& folder, const std::string& name);
+// Removes what a power cut left of such copies, in the background. Comes before the first of them.
+void remove_cut_copies();
 // Moves to exactly that path; false when the name is taken.
 bool move_to(const std::string& path, const std::string& target);
 

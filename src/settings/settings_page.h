@@ -30,7 +30,8 @@ void send_test_mail();
 // --- link_cards.cpp ---
 json_object download_link_values();
 void save_download_links();
-json_object upload_link_values();
+json_object public_port_values();
+void save_public_port();
 void save_upload_links();
 json_object public_address_values();
 void save_public_address();
@@ -52,6 +53,28 @@ void save_time_servers();
 void sync_clock();
 json_object network_values();
 void save_network();
+
+// --- media_cards.cpp ---
+json_object cast_values();
+void save_cast();
+json_object streaming_values();
+void save_streaming();
+
+// --- firewall_cards.cpp ---
+json_object certificate_values();
+void request_certificate();
+json_object firewall_values();
+void save_firewall();
+
+// --- update_card.cpp ---
+json_object update_values();
+void check_for_update();
+
+// --- scheduler_card.cpp ---
+json_object scheduler_values();
+void save_scheduler();
+void save_jobs_net();
+void save_job_limits();
 
 // --- For all of them ---
 std::string sent(std::string_view field);  // the form's value without white space around it

@@ -3,8 +3,11 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <thread>
+
 #include "admin/fixture.h"
 #include "core/db.h"
+#include "platform/clock.h"
 #include "storage/path_tokens.h"
 
 namespace zarn::admin {
@@ -39,6 +42,11 @@ TEST_F(Folders, AreCreatedForTheirOwner) {
     EXPECT_EQ(owner(at("alice/laptop/new one")), "laptop:tg-alice 750");
     EXPECT_EQ(make(admin, "datastore7"), "That name is reserved for storage datastores.");
     EXPECT_EQ(make(alice, "x", "../bob"), "Invalid folder path.");
+    // A folder that is there stays as it is: somebody may live in it.
+    add(admin, "nas", "alice/x/nas");
+    run({"chmod", "711", at("alice/x")});
+    EXPECT_EQ(make(alice, "x"), "Folder 'x' created.");
+    EXPECT_EQ(owner(at("alice/x")), "root:tg-alice 711");
     replace_file(at("alice/taken"), "");
     EXPECT_EQ(make(alice, "taken"), "Could not create folder: File exists");
 }
@@ -60,6 +68,10 @@ TEST_F(Folders, MoveWithOwnersAndJobsFollowing) {
 
     EXPECT_EQ(move(alice, "a", "laptop"), "Folder 'a' moved. 3 scheduled job(s) updated.");
     EXPECT_EQ(owner(at("alice/laptop/a/file")), "laptop:tg-alice 640");
+    replace_file(at("alice/laptop/leaves"), "x");
+    run({"chown", "laptop", at("alice/laptop/leaves")});
+    move_all(alice, {"laptop/leaves"}, "ab");
+    EXPECT_EQ(owner(at("alice/ab/leaves")), "root:tg-alice 640");
     EXPECT_EQ(rename(alice, "laptop/a", "b"), "Folder renamed to 'b'. 3 scheduled job(s) updated.");
     std::string places;
     for (const Row& row : d.all("SELECT output, script FROM jobs ORDER BY id"))
@@ -85,6 +97,30 @@ TEST_F(Folders, MoveToAnotherDiskAsTheyAre) {
     EXPECT_EQ(move(admin, "alice/one", "datastore1"), "Folder 'one' moved." + rest);
     EXPECT_EQ(move_all(admin, {"alice/two"}, "datastore1"), "Moved 1 item(s)." + rest);
     EXPECT_TRUE(exists(at("alice/two/busy")));
+    run({"umount", at("datastore1")});
+}
+
+TEST_F(Folders, LeaveNoHalfCopyAfterAPowerCut) {
+    make_folders(at("datastore1"));
+    ASSERT_TRUE(run({"mount", "-t", "tmpfs", "disk", at("datastore1")}).ok());
+    make_folders(at("alice/many"));
+    for (int i = 0; i < 20'000; i++) replace_file(at("alice/many/") + std::to_string(i), "x");
+    std::thread moving([&, client = admin]() mutable {
+        try {
+            move(client, "alice/many", "datastore1");
+        } catch (const std::exception&) {
+            // The panel is killed meanwhile.
+        }
+    });
+    const auto left = [&] { return list_folder(at("datastore1")).size(); };
+    while (left() == 0) ::usleep(1000);
+    panel.kill();
+    moving.join();
+    EXPECT_EQ(left(), 1u);
+    panel.start();
+    for (const double end = steady_now() + 30; left() && steady_now() < end;) ::usleep(10'000);
+    EXPECT_EQ(left(), 0u);
+    EXPECT_EQ(list_folder(at("alice/many")).size(), 20'000u);
     run({"umount", at("datastore1")});
 }
 

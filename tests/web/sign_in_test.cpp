@@ -78,6 +78,40 @@ TEST(SignIn, RefusesInOneWordingAndLocksTheAddressNotTheName) {
     EXPECT_EQ(sign_in(other, "admin", Panel::password_of("admin")).status, 302);
 }
 
+// Signing in with a name of one's own clears the address, but not what was tried on another name.
+TEST(SignIn, LocksANameForWhoeverGuessesBetweenSignInsOfHisOwn) {
+    const Panel panel = with_tenant();
+    const auto attempt = [&](const std::string& user, const std::string& password,
+                             const std::string& address = "203.0.113.7") {
+        Client client = panel.client();
+        client.address = address;
+        return sign_in(client, user, password);
+    };
+    for (int i = 0; i < 8; i++) {
+        attempt("admin", "wrong");
+        if (i % 4 != 3) continue;
+        EXPECT_EQ(attempt("alice", Panel::password_of("alice")).status, 302);
+    }
+    const std::string password = Panel::password_of("admin");
+    EXPECT_TRUE(attempt("admin", password).has("Too many attempts."));
+    EXPECT_EQ(attempt("alice", Panel::password_of("alice")).status, 302);
+    EXPECT_EQ(attempt("admin", password, "203.0.113.8").status, 302);
+}
+
+// An answer that comes at once would tell that there is no such name.
+TEST(SignIn, TakesItsTimeThoughTheFirstRecordIsDamaged) {
+    json_object damaged = Panel::user("admin", "admin");
+    damaged["hash"] = "scrypt:damaged";
+    const Panel panel({{"web_users", json_object{{"admin", damaged}}}});
+    Client client = panel.client();
+    client.csrf();
+    for (int i = 0; i < 2; i++) {  // the first attempt also makes what the others are checked with
+        const double began = steady_now();
+        EXPECT_TRUE(sign_in(client, "nobody", "wrong").has("Invalid username"));
+        EXPECT_GT(steady_now() - began, 0.02);
+    }
+}
+
 // Whoever has IPv6 at home has more addresses than anybody could lock.
 TEST(SignIn, LocksAWholeIpv6Network) {
     const Panel panel;
@@ -208,13 +242,13 @@ TEST(SignIn, LogsAnAddressOnlyWhenItsOwnSessionMoved) {
     EXPECT_EQ(kinds(), "login 10.0.0.5; login 10.0.0.6; ip-change 10.0.0.7; ip-change 10.0.0.8; ");
 }
 
-TEST(SignIn, KeepsTheNewestFourThousandInItsLog) {
+TEST(SignIn, KeepsFourThousandInItsLogAndEverybodysShare) {
     const Panel panel;
     Db d(panel.data + "/app.db");
     d.script(
         "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 4000) "
-        "INSERT INTO login_log(ts, user, ip, device, ua, kind) SELECT i, 'old', '10.0.0.1', '', "
-        "'', 'login' FROM n");
+        "INSERT INTO login_log(ts, user, ip, device, ua, kind) SELECT i, CASE WHEN i > 9 "
+        "THEN 'busy' ELSE 'quiet' END, '10.0.0.1', '', '', 'login' FROM n");
     Client client = panel.client();
     sign_in(client, "admin", Panel::password_of("admin"));  // from the machine itself: not logged
     client.address = "10.0.0.5";
@@ -223,7 +257,8 @@ TEST(SignIn, KeepsTheNewestFourThousandInItsLog) {
     const auto rows =
         d.all("SELECT id, user, device, length(ua) AS kept FROM login_log ORDER BY id");
     ASSERT_EQ(rows.size(), 4000u);
-    EXPECT_EQ(rows.front()["id"].integer(), 2);
+    EXPECT_EQ(rows[8]["user"].text(), "quiet");
+    EXPECT_EQ(rows[9]["id"].integer(), 11);  // whoever has most made room
     EXPECT_EQ(rows.back()["user"].text() + " " + rows.back()["device"].text(),
               "admin Firefox · Linux");
     EXPECT_EQ(rows.back()["kept"].integer(), 280);
