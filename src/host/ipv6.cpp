@@ -1,6 +1,9 @@
 #include "host/ipv6.h"
 
+#include <net/if.h>
+
 #include <algorithm>
+#include <memory>
 
 #include "core/constants.h"
 #include "core/settings.h"
@@ -21,13 +24,11 @@ constexpr const char* HEADER =
 // One for every interface: "all" alone doesn't reach those that come later.
 std::vector<std::string> ipv6_keys() {
     std::vector<std::string> interfaces;
-    try {
-        for (const Entry& entry : list_folder("/sys/class/net"))
-            if (entry.name != "all" && entry.name != "default") interfaces.push_back(entry.name);
-        std::sort(interfaces.begin(), interfaces.end());
-    } catch (const OsError&) {
-        interfaces = {"lo"};
-    }
+    const std::unique_ptr<struct if_nameindex, void (*)(struct if_nameindex*)> all(
+        if_nameindex(), if_freenameindex);
+    for (auto at = all.get(); at && at->if_name; at++) interfaces.push_back(at->if_name);
+    if (interfaces.empty()) interfaces = {"lo"};
+    std::sort(interfaces.begin(), interfaces.end());
     interfaces.insert(interfaces.begin(), {"all", "default"});
     for (std::string& name : interfaces)
         name = "net.ipv6.conf." + replace_all(name, ".", "/") + ".disable_ipv6";

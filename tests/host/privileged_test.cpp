@@ -68,9 +68,8 @@ TEST_F(Privileged, KernelParametersAreSetAlsoWhereSysctlFails) {
     EXPECT_NE(error.find("/proc/sys/net/no/such"), std::string::npos);
     EXPECT_EQ(read_file(file), "0\n") << "the later ones are set all the same";
 
-    if (run({"ip", "link", "add", "dummy0.5", "type", "dummy"}).ok()) {
-        EXPECT_TRUE(sysctl_set({{"net.ipv6.conf.dummy0/5.disable_ipv6", "1"}}).first);
-    }
+    ASSERT_TRUE(run({"ip", "link", "add", "eth0.5", "type", "veth"}).ok());
+    EXPECT_TRUE(sysctl_set({{"net.ipv4.conf.eth0/5.forwarding", "0"}}).first);
 }
 
 }  // namespace

@@ -1,0 +1,38 @@
+// The host's own cards and pages: the time zone is chosen in two steps, a fixed address asks for its
+// confirmation and moves on to the new address.
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { mkdirSync, readlinkSync, writeFileSync } from "node:fs";
+import { panelTest } from "./panel.mjs";
+
+panelTest("time, address and disks", async (panel) => {
+  for (const words of ["link add eth7 type veth peer name eth8", "addr add 192.0.2.10/24 dev eth7", "link set eth8 up",
+                       "link set eth7 up", "route add default via 192.0.2.1"]) execFileSync("ip", words.split(" "));
+  mkdirSync("/etc/network", { recursive: true });
+  writeFileSync("/etc/network/interfaces", "iface eth7 inet dhcp\n");
+  const started = Date.now();
+  const page = await panel.open("/settings", { user: "admin" });
+  console.log(`the settings came after ${Date.now() - started} ms, signing in included`);
+  await page.selectOption("#tzarea", "America");
+  await page.selectOption("#tzcity", "America/Argentina/Buenos_Aires");
+  await page.click("text=Save timezone");
+  await page.waitForSelector("text=Timezone updated to America/Argentina/Buenos_Aires.");
+  await page.fill("#ntp1", "not a host");
+  await page.click("text=Verify & save servers");
+  await page.waitForSelector("text=Not a valid IP or domain: not a host");
+  await panel.picture(page, "settings-host");
+
+  await page.check("#network [value=static]");
+  await page.fill("#address", "192.0.2.20/24");
+  await page.fill("#gateway", "192.0.2.1");
+  await page.click("text=Apply network settings");
+  await page.waitForSelector("text=Confirm the new network settings");
+  await panel.picture(page, "net-confirm");
+  const link = await page.getAttribute("a:has-text('confirm from'), a.btn, a[href*='/net/confirm']", "href");
+  const confirmed = await panel.open(new URL(link).pathname + new URL(link).search);
+  await confirmed.waitForSelector("text=Network settings confirmed");
+  await panel.picture(confirmed, "net-confirmed");
+  await page.goto("/disks");
+  await page.waitForSelector("text=this looks like a test instance");
+  await panel.picture(page, "disks");
+});

@@ -1,0 +1,170 @@
+#include "host/network.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "core/constants.h"
+#include "platform/files.h"
+#include "platform/process.h"
+#include "platform/text.h"
+#include "support/panel.h"
+
+namespace zarn::host {
+namespace {
+
+using testing::Client;
+using testing::Panel;
+
+// With everything that a file written by hand can hold.
+constexpr const char* BY_HAND =
+    "# by hand\n#iface eth7 inet static\nauto eth7\niface eth7 inet dhcp\n    wpa-psk s\xff"
+    "cret\n\n";
+const NetConfig FIXED{"eth7", "static", "192.0.2.20/24", "192.0.2.1", "192.0.2.53 192.0.2.54"};
+
+class Network : public ::testing::Test {
+  protected:
+    void SetUp() override {
+        if (net_primary_iface() != "eth7")
+            for (const char* words : {"link add eth7 type veth peer name eth8", "link set eth8 up",
+                                      "addr add 192.0.2.10/24 dev eth7", "link set eth7 up",
+                                      "route add default via 192.0.2.1"}) {
+                auto command = split_words(words);
+                command.insert(command.begin(), "ip");
+                ASSERT_TRUE(run(command).ok()) << words;
+            }
+        make_folders(parent_path(NET_CONF));
+        for (const std::string file : {NET_BAK, RESOLV_BAK, NET_MARKER.c_str()}) remove_file(file);
+        replace_file(NET_CONF, BY_HAND, 0600);
+        replace_link(RESOLV_CONF, "/run/resolv");
+        replace_file("/run/resolv", "nameserver 192.0.2.3\n");
+    }
+    void expect_as_before() {
+        EXPECT_EQ(read_file(NET_CONF), BY_HAND);
+        EXPECT_EQ(stat_of(NET_CONF)->st_mode & 07777, 0600u);
+        EXPECT_EQ(real_path(RESOLV_CONF), "/run/resolv");
+        EXPECT_EQ(read_file(RESOLV_CONF), "nameserver 192.0.2.3\n");
+        EXPECT_FALSE(net_change_pending());
+    }
+};
+
+TEST_F(Network, IsReadFromTheKernelAndTheHostsFiles) {
+    const auto now = net_status();
+    EXPECT_EQ(now.iface, "eth7");
+    EXPECT_EQ(now.ip, "192.0.2.10/24");
+    EXPECT_EQ(now.gateway, "192.0.2.1");
+    EXPECT_EQ(now.mode, "dhcp") << "what is commented out doesn't count";
+    EXPECT_EQ(now.dns, "192.0.2.3");
+}
+
+TEST_F(Network, AChangeRevertsToWhatWasConfirmedLast) {
+    const auto first = net_apply_with_deadman(FIXED);
+    EXPECT_EQ(first.new_ip, "192.0.2.20");
+    EXPECT_TRUE(read_file(NET_CONF).ends_with(
+        "\nallow-hotplug eth7\niface eth7 inet static\n    address 192.0.2.20/24\n"
+        "    gateway 192.0.2.1\n    dns-nameservers 192.0.2.53 192.0.2.54\n"));
+    EXPECT_TRUE(
+        read_file(RESOLV_CONF).ends_with("\nnameserver 192.0.2.53\nnameserver 192.0.2.54\n"));
+    EXPECT_EQ(read_file("/run/resolv"), "nameserver 192.0.2.3\n");
+    EXPECT_EQ(stat_of(NET_BAK)->st_mode & 07777, 0600u) << "it holds a password";
+
+    const auto second = net_apply_with_deadman({"eth7", "static", "192.0.2.30/24"});
+    net_revert(first.token);  // its timer ends while the second one waits
+    EXPECT_NE(read_file(NET_CONF).find("192.0.2.30/24"), std::string::npos);
+    EXPECT_FALSE(net_confirm(first.token));
+    net_revert(second.token);
+    expect_as_before();
+    EXPECT_FALSE(net_confirm(second.token));
+}
+
+TEST_F(Network, AConfirmedChangeStays) {
+    replace_file(NET_BAK, "left by an earlier change\n");
+    const auto change = net_apply_with_deadman(FIXED);
+    EXPECT_FALSE(net_confirm(""));
+    EXPECT_FALSE(net_confirm("guessed"));
+    EXPECT_TRUE(net_confirm(change.token));
+    EXPECT_FALSE(net_confirm(change.token)) << "once";
+    const std::string confirmed = read_file(NET_CONF);
+    net_revert(change.token);
+    net_restore_on_boot();
+    EXPECT_EQ(read_file(NET_CONF), confirmed);
+
+    net_revert(net_apply_with_deadman({"eth7", "dhcp"}).token);
+    EXPECT_EQ(read_file(NET_CONF), confirmed) << "the new last state";
+}
+
+TEST_F(Network, AChangeThatCantBeWrittenLeavesTheEarlierOneWaiting) {
+    const auto first = net_apply_with_deadman(FIXED);
+    const std::string text = read_file(NET_CONF);
+    ASSERT_TRUE(run({"chattr", "+i", NET_CONF}).ok());
+    const auto second = net_apply_with_deadman({"eth7", "dhcp"});
+    run({"chattr", "-i", NET_CONF});
+    EXPECT_EQ(second.token, "");
+    EXPECT_TRUE(second.error.starts_with("cannot write network config: ")) << second.error;
+    EXPECT_EQ(read_file(NET_CONF), text);
+    net_revert(first.token);
+    expect_as_before();
+
+    remove_file(NET_CONF);
+    EXPECT_TRUE(
+        net_apply_with_deadman(FIXED).error.starts_with("cannot read /etc/network/interfaces"));
+}
+
+TEST_F(Network, AnAdministratorChangesItFromTheSettings) {
+    Panel panel;
+    Client admin = panel.signed_in("admin");
+    admin.headers.set("Host", "[2001:db8::7]:8443");
+    auto post = [&](const std::string& address, const std::string& gateway, const std::string& dns,
+                    const std::string& mode = "static") {
+        return admin.post("/settings", {{"form", "network"},
+                                        {"mode", mode},
+                                        {"address", address},
+                                        {"gateway", gateway},
+                                        {"dns", dns}});
+    };
+    const std::string address = "Enter a valid address with prefix, e.g. 192.168.1.50/24.",
+                      subnet =
+                          "The gateway is not in the address's subnet — the server would have "
+                          "no route out.";
+    for (const auto& [typed, gateway, dns, said] : std::vector<std::array<std::string, 4>>{
+             {"192.0.2.20", "", "", address},
+             {"2001:db8::1/64", "", "", address},
+             {"192.0.2.20/24", "fe80::1%a\n up touch /x", "", "Invalid gateway IP."},
+             {"192.0.2.20/24", "10.0.0.1", "", subnet},
+             {"192.0.2.20/24", "2001:db8::1", "", subnet},
+             {"x", "", "8.8.8.0/24",
+              address + " DNS servers must be plain IPs (e.g. 8.8.8.8), not a CIDR or anything "
+                        "else."}})
+        EXPECT_EQ(admin.said(post(typed, gateway, dns)), said) << typed << " " << gateway;
+    EXPECT_EQ(admin.said(post("", "", "", "dhcp")),
+              "No changes — the settings are already active.");
+    EXPECT_EQ(read_file(NET_CONF), BY_HAND);
+
+    // The address that the interface has already; only the file says something else.
+    const auto waits = post("192.0.2.10/24", "192.0.2.1", "192.0.2.3");
+    ASSERT_EQ(waits.status, 200);
+    EXPECT_TRUE(waits.has("https://192.0.2.10:8443/net/confirm?token="));
+    EXPECT_TRUE(waits.has("https://[2001:db8::7]:8443/net/confirm?token="));
+    const auto again = post("192.0.2.10/24", "192.0.2.1", "192.0.2.3");
+    EXPECT_EQ(again.status, 200) << "it would revert otherwise";
+
+    panel.kill();  // and nobody is left to wait for a confirmation
+    panel.start();
+    expect_as_before();
+    EXPECT_FALSE(lstat_of(NET_BAK));
+    EXPECT_NE(panel.log().find("network: reverted an unconfirmed change at boot"),
+              std::string::npos);
+    const auto commands = panel.commands();
+    EXPECT_EQ(commands.back(), "systemctl restart networking");
+
+    ASSERT_EQ(post("192.0.2.20/24", "192.0.2.1", "").status, 200);
+    const json marker = parse_json(read_file(panel.data + "/net-change.json"));
+    const std::string link = "/net/confirm?token=" + text_of(member(marker, "token"));
+    Client stranger = panel.client();
+    EXPECT_TRUE(stranger.get("/net/confirm?token=x").has("Link no longer valid"));
+    EXPECT_EQ(member(stranger.get(link + "&ajax=1").as_json(), "ok"), true);
+    EXPECT_EQ(member(stranger.get(link + "&ajax=1").as_json(), "ok"), false);
+}
+
+}  // namespace
+}  // namespace zarn::host
