@@ -21,7 +21,12 @@
 #include "platform/server.h"
 #include "platform/throw_sites.h"
 #include "routes.h"
+#include "scheduler/loop.h"
+#include "scheduler/sandbox.h"
 #include "storage/quota.h"
+#include "update/checker.h"
+#include "update/repairs.h"
+#include "update/rollback_point.h"
 #include "vault/keys.h"
 #include "web/globals.h"
 
@@ -38,15 +43,20 @@ struct BootStep {
 // The order is binding: firewall, network and datastores are put right before the port opens.
 const std::vector<BootStep>& boot_steps() {
     static const std::vector<BootStep> steps = {
+        {"update", update::update_finalize_boot},
+        {"boot repairs", update::start_boot_repairs},
         {"IPv6 switch", host::apply_ipv6_state_at_boot, true},
         {"firewall", host::fw_restore_on_boot, true},
         {"public download host", host::ensure_public_dl_boot, true},
+        {"system message bus", scheduler::ensure_system_bus, true},
         {"network hardening", host::apply_net_hardening, true},
         {"unconfirmed network change", host::net_restore_on_boot, true},
         {"datastores", host::reconcile_datastores_boot, true},
         {"left-over copies", remove_cut_copies, true},
         {"quota sweeper", storage::start_quota_sweeper},
         {"vault key sweeper", vault::start_key_sweeper},
+        {"scheduler", scheduler::start_scheduler},
+        {"update checker", update::start_update_checker},
     };
     return steps;
 }

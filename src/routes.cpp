@@ -25,8 +25,12 @@
 #include "pwmanager/owner_page.h"
 #include "pwmanager/sync_api.h"
 #include "reports/dashboard.h"
+#include "scheduler/job_form.h"
+#include "scheduler/job_pages.h"
+#include "scheduler/run_pages.h"
 #include "scheduler/switches.h"
 #include "settings/settings_page.h"
+#include "update/pages.h"
 #include "vault/pages.h"
 #include "vault/store.h"
 #include "vault/uploads.h"
@@ -69,10 +73,10 @@ std::vector<Route> routes() {
         {"/passwords/reset-vault", POST, {login_required}, "pw_reset_vault", handler(pwmanager::pw_reset_vault)},
         {"/passwords/access", POST, {login_required}, "pw_access", handler(pwmanager::pw_access)},
         {"/passwords/revoke", POST, {login_required}, "pw_manager_revoke", handler(pwmanager::pw_manager_revoke)},
-        {"/update", GET, {login_required}, "update_page", {}, OWES_UPDATE},
-        {"/update/skip", POST, {login_required}, "update_skip", {}, OWES_UPDATE},
-        {"/update/apply", POST, {login_required}, "update_apply", {}, OWES_UPDATE},
-        {"/update/status", GET, {login_required}, "update_status", {}, OWES_UPDATE},
+        {"/update", GET, {login_required}, "update_page", handler(update::update_page), OWES_UPDATE},
+        {"/update/skip", POST, {login_required}, "update_skip", handler(update::update_skip), OWES_UPDATE},
+        {"/update/apply", POST, {login_required}, "update_apply", handler(update::update_apply), OWES_UPDATE},
+        {"/update/status", GET, {login_required}, "update_status", handler(update::update_status), OWES_UPDATE},
         {"/settings/fw/confirm", GET, {login_required}, "fw_confirm_route", handler(host::fw_confirm_route), OWES_UPDATE},
         {"/net/confirm", GET, {}, "net_confirm_route", handler(host::net_confirm_route), OWES_UPDATE},
         {"/healthz", GET, {}, "healthz", handler(web::healthz)},
@@ -118,17 +122,17 @@ std::vector<Route> routes() {
         {"/streaming/relay/<int:idx>", GET, {login_required, streaming_gate}, "streaming_relay", handler(media::streaming_relay)},
         {"/streaming/cast/mint/<int:idx>", POST, {login_required, streaming_gate}, "streaming_cast_mint", handler(media::streaming_cast_mint)},
         {"/streaming/castr/<token>", GET, {streaming_gate}, "streaming_castr", handler(media::streaming_castr)},
-        {"/scheduler", GET, {login_required, scheduler_gate}, "scheduler"},
-        {"/scheduler/new", GET, {login_required, scheduler_gate}, "scheduler_new"},
-        {"/scheduler/edit/<jid>", GET, {login_required, scheduler_gate}, "scheduler_edit"},
-        {"/scheduler/save", POST, {login_required, scheduler_gate}, "scheduler_save"},
-        {"/scheduler/toggle", POST, {login_required, scheduler_gate}, "scheduler_toggle"},
-        {"/scheduler/delete", POST, {login_required, scheduler_gate}, "scheduler_delete"},
-        {"/scheduler/run", POST, {login_required, scheduler_gate}, "scheduler_run_now"},
-        {"/scheduler/suspend", POST, {login_required, scheduler_gate}, "scheduler_suspend"},
-        {"/scheduler/state/<jid>", GET, {login_required, scheduler_gate}, "scheduler_state"},
-        {"/scheduler/runs/<jid>", GET, {login_required, scheduler_gate}, "scheduler_runs"},
-        {"/scheduler/log/<int:rid>", GET, {login_required, scheduler_gate}, "scheduler_log"},
+        {"/scheduler", GET, {login_required, scheduler_gate}, "scheduler", handler(scheduler::scheduler)},
+        {"/scheduler/new", GET, {login_required, scheduler_gate}, "scheduler_new", handler(scheduler::scheduler_new)},
+        {"/scheduler/edit/<jid>", GET, {login_required, scheduler_gate}, "scheduler_edit", handler(scheduler::scheduler_edit)},
+        {"/scheduler/save", POST, {login_required, scheduler_gate}, "scheduler_save", handler(scheduler::scheduler_save)},
+        {"/scheduler/toggle", POST, {login_required, scheduler_gate}, "scheduler_toggle", handler(scheduler::scheduler_toggle)},
+        {"/scheduler/delete", POST, {login_required, scheduler_gate}, "scheduler_delete", handler(scheduler::scheduler_delete)},
+        {"/scheduler/run", POST, {login_required, scheduler_gate}, "scheduler_run_now", handler(scheduler::scheduler_run_now)},
+        {"/scheduler/suspend", POST, {login_required, scheduler_gate}, "scheduler_suspend", handler(scheduler::scheduler_suspend)},
+        {"/scheduler/state/<jid>", GET, {login_required, scheduler_gate}, "scheduler_state", handler(scheduler::scheduler_state)},
+        {"/scheduler/runs/<jid>", GET, {login_required, scheduler_gate}, "scheduler_runs", handler(scheduler::scheduler_runs)},
+        {"/scheduler/log/<int:rid>", GET, {login_required, scheduler_gate}, "scheduler_log", handler(scheduler::scheduler_log)},
         {"/subtitle/<token>", GET, {}, "subtitle", handler(media::subtitle)},
         {"/cast/receiver", GET, {}, "cast_receiver", handler(media::cast_receiver)},
         {"/media/<token>", GET, {}, "media", handler(media::media)},

@@ -80,7 +80,7 @@ extern std::string FW_RULES_V4, FW_RULES_V6;  // saved firewall rules
 
 // --- The product ---
 
-constexpr const char* APP_VERSION = "2.55";
+extern const char* const APP_VERSION;  // ZARN_VERSION of the build
 constexpr int WEB_HTTP_PORT = 8080;
 constexpr int WEB_HTTPS_PORT = 8443;
 constexpr int FTP_PORT = 21;
@@ -206,6 +206,7 @@ constexpr int JOB_LOG_MAX = 65536;  // characters kept of a run's output
 constexpr int64_t JOB_OUT_MAX = 33554432;
 constexpr int64_t JOB_STATE_MAX = 33554432;
 constexpr int64_t JOB_FREE_FLOOR = 536870912;  // less free space than this stops a run
+constexpr uint64_t JOB_FREE_FILES = 10000;     // or room for fewer files
 extern const Pattern JOB_NAME_RE;              // ^[A-Za-z0-9][A-Za-z0-9 ._-]{0,47}$
 inline constexpr TextMap<2> JOB_INTERPS{{{"python3", "/usr/bin/python3"}, {"sh", "/bin/sh"}}};
 inline constexpr TextSet JOB_FAIL_STATUSES{"exit-code", "timeout", "oom-kill", "error"};
@@ -256,8 +257,9 @@ constexpr const char* NET_HARDEN_SYSCTL = "/etc/sysctl.d/99-zarnstorage-hardenin
 
 constexpr const char* UPDATE_MANIFEST_DEFAULT =
     "https://updates.zarnstorage.example/ZL5oTZV5s3MozGHlgwWyIz/updates/version.json";
-// Only manifests signed with the other half of this key are believed.
-constexpr const char* UPDATE_PUBKEY_B64 = "mPY8moS4Yi5hJy3BgCmBxNT+VzdW1yCzLmXWzcUlLdg=";
+// Only manifests signed with the other half of this key are believed. ZARN_UPDATE_PUBKEY of the
+// build.
+extern const char* const UPDATE_PUBKEY_B64;
 constexpr int UPDATE_CHECK_EVERY = 86400;
 constexpr int64_t UPDATE_MAX_BYTES = 419430400;
 constexpr int UPDATE_FINALIZE_MAX = 1800;

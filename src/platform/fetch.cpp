@@ -53,6 +53,12 @@ bool lies_in(const std::string& address, std::string_view network) {
     return true;
 }
 
+// A proxy would ask itself.
+bool is_this_host(const std::string& host) {
+    const std::string address = address_bytes(host);
+    return host == "localhost" || (address.size() == 4 && address[0] == 127) || host == "::1";
+}
+
 std::string address_text(const sockaddr* address) {
     char text[NI_MAXHOST] = "";
     socklen_t size = address->sa_family == AF_INET6 ? sizeof(sockaddr_in6) : sizeof(sockaddr_in);
@@ -125,8 +131,8 @@ class Exchange {
         transfer_.set(CURLOPT_HEADERDATA, this);
         transfer_.set(CURLOPT_WRITEFUNCTION, &Exchange::on_piece);
         transfer_.set(CURLOPT_WRITEDATA, this);
+        if (options.public_only || is_this_host(url.host())) transfer_.set(CURLOPT_PROXY, "");
         if (!options.public_only) return;
-        transfer_.set(CURLOPT_PROXY, "");
         transfer_.set(CURLOPT_OPENSOCKETFUNCTION, &Exchange::open_public_socket);
         transfer_.set(CURLOPT_OPENSOCKETDATA, this);
     }

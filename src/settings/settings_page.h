@@ -66,6 +66,16 @@ void request_certificate();
 json_object firewall_values();
 void save_firewall();
 
+// --- update_card.cpp ---
+json_object update_values();
+void check_for_update();
+
+// --- scheduler_card.cpp ---
+json_object scheduler_values();
+void save_scheduler();
+void save_jobs_net();
+void save_job_limits();
+
 // --- For all of them ---
 std::string sent(std::string_view field);  // the form's value without white space around it
 bool ticked(std::string_view field);

@@ -1,35 +1,15 @@
 // A plain Debian becomes the appliance by its package alone, and serves real clients over its network.
 import assert from "node:assert/strict";
-import { execFileSync, spawnSync } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, readFileSync, statSync, truncateSync, writeFileSync } from "node:fs";
+import https from "node:https";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
-import { fileURLToPath } from "node:url";
-import { chromium } from "playwright-core";
+import tls from "node:tls";
+import { address, agree, browser, firstSignIn, inside, install, open, run, signIn, url } from "./box.mjs";
 
-const run = (program, ...words) => execFileSync(program, words, { encoding: "utf8", maxBuffer: 1 << 26 });
-const init = run(fileURLToPath(new URL("boot", import.meta.url))).trim();
-const inside = (...words) =>
-  run("nsenter", "-t", init, "-a", "env", "-i", "PATH=/usr/sbin:/usr/bin:/sbin:/bin", "DEBIAN_FRONTEND=noninteractive", ...words);
-const install = () => inside("apt-get", "install", "-y", "--no-install-recommends", "--reinstall", "/root/zarnstorage.deb");
-const address = "10.77.0.2", url = `https://${address}:8443`;
 const work = mkdtempSync(join(tmpdir(), "box-"));
-
-const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--disable-quic"] });
-const open = async () => (await browser.newContext({ ignoreHTTPSErrors: true, baseURL: url })).newPage();
-const signIn = async (page, name, password) => {
-  await page.goto("/login");
-  await page.fill("[name=username]", name);
-  await page.fill("[name=password]", password);
-  await page.press("[name=password]", "Enter");
-  await page.waitForURL((now) => now.pathname !== "/login");
-};
-const agree = async (page) => {
-  await page.waitForURL("**/terms");
-  await page.click("button:has-text('I Agree')");
-  await page.waitForURL(url + "/");
-};
 
 // lftp speaks TLS when the server offers it; `tls` false insists on plain FTP.
 const ftp = (account, commands, tls = true) =>
@@ -46,18 +26,11 @@ test("the appliance, from its package to a restored backup", async (t) => {
   inside("systemctl", "daemon-reload");
   inside("systemctl", "start", "multi-user.target");
   const said = inside("dpkg", "--configure", "zarnstorage");
-  const password = said.match(/password +(\S+)/)[1];
   assert.match(said, /https:\/\/10\.77\.0\.2:8443/);
   for (const typed of [`http://${address}/`, `https://${address}/browse/100%25%20sure?sort=a%26b`])
     assert.equal(run("curl", "-sk", "-o", "/dev/null", "-w", "%{redirect_url}", typed), typed.replace(/^.*?2(?=\/)/, url));
 
-  const admin = await open();
-  await signIn(admin, "admin", password);
-  await admin.waitForURL("**/change-password");
-  for (const field of ["new1", "new2"]) await admin.fill(`[name=${field}]`, "Mine-alone-2027");
-  await admin.press("[name=new2]", "Enter");
-  await agree(admin);
-
+  const admin = await firstSignIn(said);
   const accounts = {};
   const tenants = {};
   for (const name of ["acme", "rival"]) {
@@ -101,6 +74,34 @@ test("the appliance, from its package to a restored backup", async (t) => {
     await admin.waitForSelector("text=Plaintext FTP is now allowed");
     const stored = ftp(accounts.acme, `mirror -R ${work}/backup plain`, false);
     assert.equal(stored.status, 0, stored.stderr);
+  });
+  await t.test("a backup outlives a restart and an upgrade of the FTP service", async () => {
+    for (const change of [["systemctl", "restart", "vsftpd"], ["apt-get", "install", "-y", "--reinstall", "vsftpd"]]) {
+      const client = spawn("lftp", ["-u", accounts.acme, "-e", `set ssl:verify-certificate no; set net:max-retries 1; set net:timeout 10; set net:limit-rate 3000000; put ${work}/backup/big -o slow; exit`, `ftp://${address}`]);
+      const ended = new Promise((resolve) => client.on("close", resolve));
+      await new Promise((resolve) => setTimeout(resolve, 2000));
+      inside("test", "-e", "/storage/acme/acme-nas/slow");
+      inside(...change);
+      assert.equal(client.exitCode, null, "it ended before the change did");
+      assert.equal(await ended, 0, change.join(" "));
+      inside("cmp", "/storage/acme/acme-nas/slow", "/storage/acme/acme-nas/backup/big");
+      inside("rm", "/storage/acme/acme-nas/slow");
+    }
+  });
+  await t.test("FTP accounts don't get in through SSH", () => {
+    inside("apt-get", "install", "-y", "--no-install-recommends", "openssh-server");
+    const [name, word] = accounts.acme.split(","), ask = join(work, "ask");
+    writeFileSync(ask, `#!/bin/sh\necho '${word}'\n`, { mode: 0o755 });
+    // -N asks for no shell; the tunnel alone would reach the panel behind its front end.
+    const tunnel = () =>
+      spawnSync("ssh", ["-N", "-L", "9021:127.0.0.1:8000", "-o", "StrictHostKeyChecking=no", "-o", "UserKnownHostsFile=/dev/null",
+                        "-o", "NumberOfPasswordPrompts=1", "-v", `${name}@${address}`],
+                { encoding: "utf8", timeout: 5000, env: { ...process.env, SSH_ASKPASS: ask, SSH_ASKPASS_REQUIRE: "force" } }).stderr;
+    const rule = "/etc/ssh/sshd_config.d/zarnstorage.conf";
+    assert.match(tunnel(), /Permission denied/);
+    inside("sh", "-c", `mv ${rule} /root/rule && systemctl restart ssh`);
+    assert.match(tunnel(), /Authenticated to/, "it isn't our rule that keeps them out");
+    inside("sh", "-c", `mv /root/rule ${rule} && systemctl restart ssh`);
   });
   await t.test("the panel shows it to its owner alone", async () => {
     const page = tenants.acme;
@@ -150,6 +151,21 @@ test("the appliance, from its package to a restored backup", async (t) => {
     await page.reload();
     assert.equal(await suspended.count(), 0);
     assert.equal(ftp(accounts.acme, "ls").status, 0);
+  });
+  await t.test("requests that only trickle in keep nobody out", async () => {
+    const slow = Array.from({ length: 160 }, () => {
+      const line = tls.connect({ host: address, port: 8443, rejectUnauthorized: false }).on("error", () => {});
+      line.write("POST /login HTTP/1.1\r\nHost: box\r\nContent-Length: 50000\r\n\r\n");
+      return line;
+    });
+    const trickle = setInterval(() => slow.forEach((line) => line.writable && line.write("x")), 1000);
+    await new Promise((done) => setTimeout(done, 5000));
+    const status = await new Promise((done, fail) =>
+      https.get(`${url}/healthz`, { rejectUnauthorized: false, timeout: 60e3 }, (reply) => done(reply.statusCode))
+        .on("timeout", () => fail(new Error("nobody else is answered"))).on("error", fail));
+    clearInterval(trickle);
+    slow.forEach((line) => line.destroy());
+    assert.equal(status, 200);
   });
   await t.test("a killed panel comes back, an upgrade keeps everything", async () => {
     const healthy = () => run("curl", "-sSkf", "--retry", "9", "--retry-all-errors", "--retry-delay", "1", `${url}/healthz`);

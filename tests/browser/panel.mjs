@@ -79,7 +79,8 @@ async function startPanel(settings) {
   const port = await freePort();
   const url = `http://localhost:${port}`;
   const child = spawn("/bin/sh", ["-c", `exec "${program}" >"${output}" 2>&1`], {
-    env: { ...process.env, ZARN_STORAGE_ROOT: storage, QUENLO_DIR: data, ZARN_NO_UPDATE: "1",
+    env: { ...process.env, ZARN_STORAGE_ROOT: storage, QUENLO_DIR: data,
+           ZARN_NO_UPDATE: process.env.ZARN_UPDATE_URL ? "" : "1",  // with a feed of its own
            ZARN_BIND_PORT: String(port) },
   });
   const said = () => readFileSync(output, "utf8");

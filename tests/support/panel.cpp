@@ -249,6 +249,10 @@ json_object Panel::user(const std::string& name, const std::string& role) {
 
 Panel::Panel(const json_object& settings)
     : settings_{{"secret_key", random_token(32)},
+                // They would run the host's commands beside every test.
+                {"repairs_done",
+                 {"2.43-infra-refresh", "2.43-vault-quota-notice", "2.43-tenant-groups",
+                  "2.26-web-folder-owners"}},
                 {"web_users", json_object{{"admin", user("admin", "admin")}}}} {
     storage = root_ / "storage";
     data = root_ / "data";
@@ -277,7 +281,7 @@ void Panel::start() {
         {"QUENLO_DIR", data},
         {"ZARN_BIND_HOST", "127.0.0.1"},
         {"ZARN_BIND_PORT", std::to_string(port)},
-        {"ZARN_NO_UPDATE", "1"},
+        {"ZARN_NO_UPDATE", std::getenv("ZARN_UPDATE_URL") ? "" : "1"},  // with a feed of its own
         {"ZARN_COMMANDS", root_ / "commands"},
         {"ZARN_ANSWERS", root_ / "answers"}};
 

@@ -13,14 +13,14 @@
     verifying: {{ t("upd_verifying")|tojson }},
     applying: {{ t("upd_installing")|tojson }},
   };
-  const button = document.getElementById("start");
-  const problem = document.getElementById("problem");
+  const button = document.getElementById("go");
+  const problem = document.getElementById("perr");
 
   const sleep = (milliseconds) => new Promise((done) => setTimeout(done, milliseconds));
 
   const show = (percent, step) => {
-    document.querySelector("#progress .bar i").style.width = `${percent || 0}%`;
-    if (step) document.getElementById("step").textContent = step;
+    document.getElementById("fill").style.width = `${percent || 0}%`;
+    if (step) document.getElementById("pstep").textContent = step;
   };
 
   const status = async () => {
@@ -77,7 +77,7 @@
     button.disabled = true;
     button.textContent = text.updating;
     problem.textContent = "";
-    const progress = document.getElementById("progress");
+    const progress = document.getElementById("prog");
     progress.hidden = false;
     progress.scrollIntoView({ block: "center" });
     try {

@@ -1,0 +1,27 @@
+#include "core/constants.h"
+#include "core/release.h"
+#include "core/texts.h"
+#include "platform/http.h"
+#include "platform/text.h"
+#include "settings/settings_page.h"
+#include "update/checker.h"
+
+namespace zarn::settings {
+
+json_object update_values() {
+    constexpr int WORTH_A_WARNING = 3;
+    const int days = update::update_check_stale_days().value_or(0);
+    return {{"stale", days >= WORTH_A_WARNING
+                          ? json(fill(t("upd_stale_warn"), {{"n", std::to_string(days)}}))
+                          : json(nullptr)}};
+}
+
+void check_for_update() {
+    if (UPDATE_DISABLED) return flash(t("upd_check_disabled"), "err");
+    if (!update::update_check(true)) return flash(t("upd_check_failed"), "err");
+    // Whoever put this release off asks for it now: any page leads to it from here.
+    if (update_available()) return session().remove("upd_skip");
+    flash(fill(t("upd_check_uptodate"), {{"v", APP_VERSION}}));
+}
+
+}  // namespace zarn::settings

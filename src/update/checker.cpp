@@ -1,0 +1,93 @@
+#include "update/checker.h"
+
+#include <unistd.h>
+
+#include <cmath>
+#include <mutex>
+
+#include "core/constants.h"
+#include "core/settings.h"
+#include "platform/clock.h"
+#include "platform/log.h"
+#include "platform/text.h"
+#include "platform/threads.h"
+#include "update/manifest.h"
+
+namespace zarn::update {
+namespace {
+
+constexpr unsigned LOOK_EVERY = 21600;
+constexpr size_t NOTES_KEPT = 2000;
+
+void record_failure(double time) {
+    CONFIG.update([&](json_object& all) {
+        all["update_checked_at"] = time;
+        all["update_fail_count"] = int_of(member(all, "update_fail_count")) + 1;
+    });
+    save_config();
+}
+
+void record(const Manifest& found, double time) {
+    const Package package = found.package.value_or(Package{});
+    CONFIG.update([&](json_object& all) {
+        all["update_checked_at"] = time;
+        all["update_latest"] = json(found.version);
+        all["update_notes"] = json(cut(found.notes, NOTES_KEPT));
+        all["update_url"] = json(package.url);
+        all["update_sha256"] = json(package.sha256);
+        all["update_mandatory"] = found.mandatory;
+        all["update_fail_count"] = 0;
+        all["update_ok_at"] = time;
+    });
+    save_config();
+}
+
+bool is_recent(double time) {
+    // A clock that was years ahead once must not keep the host from asking until then.
+    const double since = std::abs(time - real_of(CONFIG.get("update_checked_at")));
+    return since < UPDATE_CHECK_EVERY && CONFIG.on("update_latest");
+}
+
+}  // namespace
+
+bool update_check(bool force) {
+    if (UPDATE_DISABLED) return false;
+    static std::mutex checking;
+    const std::lock_guard lock(checking);
+    const double time = now();
+    if (!force && is_recent(time)) return true;
+    Manifest found;
+    try {
+        found = fetch_manifest();
+    } catch (const std::exception& error) {
+        if (std::string_view(error.what()).find("replay refused") != std::string_view::npos)
+            log_error("update: %s", error);
+        record_failure(time);
+        return false;
+    }
+    record(found, time);
+    return true;
+}
+
+std::optional<int> update_check_stale_days() {
+    if (UPDATE_DISABLED || CONFIG.integer("update_fail_count") == 0) return {};
+    double since = real_of(CONFIG.get("update_ok_at"));
+    if (since == 0) since = real_of(CONFIG.get("update_checked_at"));
+    if (since == 0) return {};
+    return int(std::max(0.0, now() - since) / 86400);
+}
+
+void start_update_checker() {
+    if (UPDATE_DISABLED) return;
+    start_thread("update-checker", [] {
+        for (;; ::sleep(LOOK_EVERY)) {
+            try {
+                update_check();
+            } catch (const std::exception& error) {  // the settings couldn't be saved
+                log_warning("update: %s", error);
+            }
+        }
+    });
+}
+
+}  // namespace zarn::update

@@ -1,0 +1,127 @@
+// Brings what older versions have stored up to the rules of this one.
+#include <dirent.h>
+#include <fcntl.h>
+
+#include <set>
+
+#include "accounts/users.h"
+#include "core/constants.h"
+#include "core/settings.h"
+#include "core/show.h"
+#include "platform/clock.h"
+#include "platform/files.h"
+#include "platform/log.h"
+#include "platform/text.h"
+#include "storage/groups.h"
+#include "storage/owners.h"
+#include "storage/quota.h"
+#include "storage/vault_names.h"
+#include "update/repairs.h"
+
+namespace zarn::update {
+namespace {
+
+struct OverQuota {
+    std::string tenant;
+    uint64_t vault, cap;
+};
+
+// Those whose home alone fits their quota, but not together with their vault.
+std::vector<OverQuota> over_by_their_vault() {
+    std::vector<OverQuota> limited;
+    std::vector<std::string> folders;
+    for (const std::string& tenant : accounts::tenant_names()) {
+        const uint64_t cap = storage::user_quota_bytes(tenant);
+        if (!cap) continue;
+        limited.push_back({tenant, storage::copies_size(tenant), cap});
+        folders.push_back(join_path(STORAGE_ROOT, tenant));
+        folders.push_back(storage::vault_dir_for(tenant));
+    }
+    const auto sizes = measure_folders(folders);
+    std::vector<OverQuota> found;
+    for (size_t i = 0; i < limited.size(); i++) {
+        auto [tenant, copies, cap] = limited[i];
+        const uint64_t home = sizes[2 * i].bytes, whole = sizes[2 * i + 1].bytes;
+        const uint64_t vault = whole - std::min(whole, copies);
+        if (home <= cap && cap < home + vault) found.push_back({tenant, vault, cap});
+    }
+    return found;
+}
+
+void grant_grace(const std::vector<OverQuota>& tenants, int days) {
+    const double until = now() + days * 86400.0;
+    CONFIG.update([&](json_object& all) {
+        json_array names;
+        for (const OverQuota& one : tenants) {
+            names.push_back(json(one.tenant));
+            json* users = all.if_contains("web_users");
+            json* record =
+                users && users->is_object() ? users->get_object().if_contains(one.tenant) : nullptr;
+            if (days && record && record->is_object())
+                record->get_object()["quota_grace_until"] = until;
+        }
+        all["quota_vault_notice"] = names;
+    });
+    save_config();
+}
+
+// One entry of an account's home. False when it isn't root's, or a link.
+bool give_back(const WalkEntry& entry, const Ownership& owner) {
+    // Its owner can exchange it for a link at any moment: what is opened here is what changes
+    // hands.
+    const Fd file(::openat(entry.folder, entry.name.data(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    struct stat status {};
+    if (!file || ::fstat(file.get(), &status) != 0) throw_errno();
+    if (status.st_uid != 0 || S_ISLNK(status.st_mode)) return false;
+    if (!storage::give_to(file, owner)) throw_errno();
+    return true;
+}
+
+}  // namespace
+
+std::string repair_vault_quota_notice() {
+    const int days = storage::quota_grace_days();
+    const auto tenants = over_by_their_vault();
+    const std::string what_next = days ? format("FTP held enabled for %d day(s).", days)
+                                       : "Their FTP is suspended until they are back under.";
+    for (const auto& [tenant, vault, cap] : tenants)
+        log_error(
+            "QUOTA NOTICE: tenant %r is over their %s quota (%s) now that the Vault counts "
+            "toward it. %s",
+            tenant, human(double(cap)), human(double(vault)), what_next);
+    if (!tenants.empty()) grant_grace(tenants, days);
+    return "";
+}
+
+std::string repair_tenant_groups() {
+    storage::migrate_tenant_groups();
+    return "";
+}
+
+std::string repair_web_folder_owners() {
+    const storage::Owners owners;
+    std::set<std::string> homes;
+    for (const auto& account : owners.accounts())  // others may live anywhere on the host
+        if (account.has_unix_user && account.real_home != STORAGE_ROOT &&
+            is_within(account.real_home, STORAGE_ROOT))
+            homes.insert(account.real_home);
+    int count = 0;
+    for (const std::string& home : homes) {
+        const Ownership file = storage::ownership_for(owners, home, 0640);
+        Ownership folder = file;
+        folder.mode = 0750;
+        walk_tree(home, false, [&](const WalkEntry& entry) {
+            const std::string path = join_path(home, entry.path);
+            if (homes.contains(path)) return false;  // another account's, whose turn comes
+            try {
+                count += give_back(entry, entry.type == DT_DIR ? folder : file);
+            } catch (const OsError& error) {
+                log_warning("repair: could not re-own %s: %s", valid_utf8(path), error);
+            }
+            return true;
+        });
+    }
+    return format("re-owned %d entries", count);
+}
+
+}  // namespace zarn::update

@@ -1,0 +1,126 @@
+// Brings the host's side of the panel up to date: the companions, the modes of files that arrive
+// over FTP, and how much memory the panel may take.
+#include "core/constants.h"
+#include "host/privileged.h"
+#include "platform/files.h"
+#include "platform/log.h"
+#include "platform/process.h"
+#include "platform/text.h"
+#include "update/repairs.h"
+
+namespace zarn::update {
+namespace {
+
+using std::chrono::seconds;
+
+struct Companion {
+    std::string folder, name, description;
+};
+const Companion COMPANIONS[] = {
+    {"ntp", "zarn-ntp-sync", "the NTP helper with the hardened version"},
+    {"watchdog", "zarn-watchdog", "the health watchdog"},
+};
+
+// Outside the program folder, which updates exchange. Arguments: the library folder, the tool's
+// name, the folder it comes in.
+constexpr const char* INSTALL_COMPANION = R"(set -e
+mkdir -p "$1"
+cd "$1"
+rm -rf "$2.new" "$2.old"
+cp -r "$3" "$2.new"
+test -x "$2.new/$2"
+sync -f .
+if [ -d "$2" ]; then mv "$2" "$2.old"; fi
+mv "$2.new" "$2"
+ln -sfn "$1/$2/$2" "/usr/local/sbin/$2"
+rm -rf "$2.old")";
+
+void refresh(const Companion& tool) {
+    const std::string base = join_path(INSTALL_DIR, "deploy/" + tool.folder + "/" + tool.name);
+    const std::string payload = base + ".dist";
+    if (!is_file(join_path(payload, tool.name)))
+        throw std::runtime_error(
+            format("%s: no payload found at %s (.dist)", tool.description, base));
+    const RunResult installed = host::run_priv(
+        {"sh", "-c", INSTALL_COMPANION, "sh", "/usr/local/lib/zarnstorage", tool.name, payload});
+    if (!installed.ok())
+        throw std::runtime_error(
+            format("could not install %s: %s", tool.description, trim(installed.err)));
+    const int status = host::run_priv({"/usr/local/sbin/" + tool.name, "--version"}).status;
+    if (status < 0 || status > 2)
+        throw std::runtime_error(
+            format("%s installed but will not execute (rc=%d)", tool.description, status));
+    log_warning("repair: refreshed %s", tool.description);
+}
+
+// Also true when nobody can tell: a restart would end running backups.
+bool ftp_sessions_active() {
+    try {
+        const RunResult sessions = run({"ss", "-Htn", "state", "established", "sport", "=", ":21"},
+                                       {.timeout = seconds(10)});
+        return !sessions.ok() || !trim(sessions.out).empty();
+    } catch (const std::exception&) {
+        return true;
+    }
+}
+
+// What other people store is nobody else's to read.
+void tighten_ftp_mask() {
+    if (!is_file(VSFTPD_CONF)) return;
+    auto lines = split(read_file(VSFTPD_CONF), "\n");
+    bool changed = false;
+    for (std::string& line : lines) {
+        if (!line.starts_with("local_umask=022") || !trim(line.substr(15)).empty()) continue;
+        line = "local_umask=027";
+        changed = true;
+    }
+    if (!changed) return;
+    replace_file(VSFTPD_CONF, join(lines, "\n"));
+    if (ftp_sessions_active())
+        return log_warning(
+            "repair: vsftpd umask updated on disk; deferring the restart because transfers are in "
+            "progress");
+    run({"systemctl", "restart", "vsftpd"});
+    log_warning("repair: vsftpd local_umask 022 -> 027");
+}
+
+void limit_memory() {
+    const std::string folder = "/etc/systemd/system/quenlo.service.d";
+    make_folders(folder);
+    replace_file(join_path(folder, "10-memory.conf"),
+                 "# Managed by ZarnStorage. Blast radius: one service, not the box.\n"
+                 "[Service]\n"
+                 "MemoryAccounting=yes\n"
+                 "MemoryHigh=1G\n"
+                 "MemoryMax=2G\n"
+                 "MemorySwapMax=0\n");
+    run({"systemctl", "daemon-reload"});
+    log_warning("repair: applied MemoryMax to quenlo.service");
+}
+
+}  // namespace
+
+std::string repair_infra_refresh() {
+    std::vector<std::string> failures;
+    for (const Companion& tool : COMPANIONS) {
+        try {
+            refresh(tool);
+        } catch (const std::exception& error) {
+            failures.push_back(error.what());
+        }
+    }
+    try {
+        tighten_ftp_mask();
+    } catch (const OsError& error) {
+        log_warning("repair: could not update vsftpd umask: %s", error);
+    }
+    try {
+        limit_memory();
+    } catch (const OsError& error) {
+        log_warning("repair: could not apply MemoryMax: %s", error);
+    }
+    if (!failures.empty()) throw std::runtime_error(join(failures, "; "));
+    return "";
+}
+
+}  // namespace zarn::update

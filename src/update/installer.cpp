@@ -1,0 +1,127 @@
+#include "update/installer.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <mutex>
+
+#include "core/constants.h"
+#include "core/release.h"
+#include "platform/files.h"
+#include "platform/log.h"
+#include "platform/process.h"
+#include "platform/text.h"
+#include "platform/threads.h"
+#include "update/manifest.h"
+#include "update/package.h"
+#include "update/rollback_point.h"
+
+namespace zarn::update {
+namespace {
+
+constexpr size_t ERROR_SHOWN = 300;
+
+std::mutex progress_lock;
+Progress progress;
+
+template <class Change>
+void report(Change change) {
+    const std::lock_guard lock(progress_lock);
+    change(progress);
+}
+void set_update(const char* state, const std::string& step, int pct) {
+    report([&](Progress& now) {
+        now.state = state;
+        now.step = step;
+        now.pct = pct;
+        now.error.clear();
+    });
+}
+
+bool claim() {
+    const std::lock_guard lock(progress_lock);
+    if (progress.state != "idle" && progress.state != "error") return false;
+    progress.state = "downloading";
+    progress.step = "Contacting update server…";
+    progress.pct = 1;
+    progress.error.clear();
+    return true;
+}
+
+std::string staging_folder() {
+    return INSTALL_DIR + ".new";
+}
+
+void check_place() {
+    if (is_folder(join_path(INSTALL_DIR, ".git")))
+        throw ValueError(format("refusing to overwrite a git checkout (%s)", INSTALL_DIR));
+    const std::string parent = parent_path(INSTALL_DIR);
+    if (::access(parent.c_str(), W_OK) != 0)
+        throw ValueError(format("no write access to %s", parent));
+}
+
+void restart_service() {
+    ::sleep(1);  // the page learns of it first
+    std::string reason;
+    for (const char* program : {"/bin/systemctl", "systemctl"}) {
+        try {
+            const RunResult result = run({program, "restart", "quenlo"});
+            if (result.ok()) return;
+            reason = trim(result.err);
+        } catch (const OsError& error) {
+            reason = error.what();
+        }
+    }
+    log_warning("self-update: could not restart service: %s", reason);
+}
+
+void install_newest() {
+    if (UPDATE_DISABLED) throw ValueError("updates disabled on this box");
+    const Manifest newest = fetch_manifest();
+    const std::string& version = newest.version;
+    if (!ver_newer(version, APP_VERSION)) return set_update("idle", "Already up to date", 100);
+    if (!newest.package) throw ValueError("no package for this install type");
+    report([&](Progress& now) { now.target = version; });
+    check_place();
+
+    set_update("downloading", format("Downloading v%s…", version), 5);
+    const Spool package = download_package(newest.package->url, [](uint64_t bytes) {
+        report([&](Progress& now) { now.pct = int(std::min<uint64_t>(70, 5 + (bytes >> 20))); });
+    });
+    set_update("verifying", "Verifying package…", 75);
+    check_digest(package, newest.package->sha256);
+    remove_tree(Held(staging_folder()));  // left by a power cut
+    make_folders(staging_folder());
+    safe_extract(package, staging_folder());
+    sanity_new_dir(staging_folder());
+
+    set_update("applying", format("Installing v%s…", version), 88);
+    install_release(staging_folder(), version);
+    set_update("restarting", "Restarting service…", 96);
+    log_warning("self-update applied v%s -> v%s; restarting", APP_VERSION, version);
+    start_thread("restart", restart_service);
+}
+
+}  // namespace
+
+Progress update_progress() {
+    const std::lock_guard lock(progress_lock);
+    return progress;
+}
+
+void do_self_update() {
+    if (!claim()) return;
+    try {
+        install_newest();
+    } catch (const std::exception& error) {
+        log_warning("self-update failed: %s", error);
+        remove_tree(Held(staging_folder()));
+        report([&](Progress& now) {
+            now.state = "error";
+            now.step = "Update failed";
+            now.error = cut(error.what(), ERROR_SHOWN);
+        });
+    }
+}
+
+}  // namespace zarn::update

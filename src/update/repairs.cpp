@@ -1,0 +1,62 @@
+#include "update/repairs.h"
+
+#include <algorithm>
+
+#include "core/settings.h"
+#include "platform/log.h"
+#include "platform/threads.h"
+#include "update/rollback_point.h"
+
+namespace zarn::update {
+namespace {
+
+const std::vector<Repair>& all_repairs() {  // in the order in which they run
+    static const std::vector<Repair> repairs = {
+        {"2.43-infra-refresh", repair_infra_refresh},
+        {"2.43-vault-quota-notice", repair_vault_quota_notice},
+        {"2.43-tenant-groups", repair_tenant_groups},
+        {"2.26-web-folder-owners", repair_web_folder_owners},
+    };
+    return repairs;
+}
+
+bool is_done(const std::string& id) {
+    const json done = CONFIG.get("repairs_done");
+    const auto ids = done.if_array();
+    return ids && std::ranges::find(*ids, json(id)) != ids->end();
+}
+
+void remember(const std::string& id) {
+    CONFIG.update([&](json_object& all) {
+        json& done = all["repairs_done"];
+        if (!done.is_array()) done = json_array();
+        done.get_array().push_back(json(id));
+    });
+    save_config();
+}
+
+}  // namespace
+
+void run_pending_repairs(const std::vector<Repair>& repairs) {
+    for (const Repair& repair : repairs) {
+        if (is_done(repair.id)) continue;
+        std::string note;
+        try {
+            note = repair.run();
+        } catch (const std::exception& error) {
+            log_warning("repair %s failed (will retry next boot): %s", repair.id, error);
+            continue;
+        }
+        log_warning("repair %s: %s", repair.id, note.empty() ? "done" : note);
+        remember(repair.id);
+    }
+}
+
+void start_boot_repairs() {
+    start_thread("boot-repairs", [] {
+        run_pending_repairs(all_repairs());
+        finalize_update();
+    });
+}
+
+}  // namespace zarn::update

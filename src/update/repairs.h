@@ -1,0 +1,29 @@
+// Boot repairs: what an older installation needs once to fit this version. Each runs at every start
+// until it has succeeded once; its id then stands in the setting `repairs_done`.
+//
+// A new one is a line of the table in repairs.cpp. It may be cut short at any point, by a power cut
+// for instance, and must then be able to begin anew.
+#pragma once
+
+#include <string>
+#include <vector>
+
+namespace zarn::update {
+
+struct Repair {
+    std::string id;        // the version that brought it, and what it does
+    std::string (*run)();  // gives a note for the log, or ""; throws when it has to run again
+};
+
+void run_pending_repairs(const std::vector<Repair>& repairs);
+void start_boot_repairs();  // all of them, in the background; then a waiting update is finished
+
+// --- host_repairs.cpp ---
+std::string repair_infra_refresh();
+
+// --- data_repairs.cpp ---
+std::string repair_vault_quota_notice();
+std::string repair_tenant_groups();
+std::string repair_web_folder_owners();
+
+}  // namespace zarn::update

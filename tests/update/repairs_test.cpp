@@ -1,0 +1,162 @@
+#include "update/repairs.h"
+
+#include <gtest/gtest.h>
+#include <pwd.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "core/constants.h"
+#include "core/db.h"
+#include "core/settings.h"
+#include "platform/clock.h"
+#include "platform/files.h"
+#include "platform/process.h"
+#include "platform/text.h"
+#include "storage/owners.h"
+#include "support/panel.h"
+
+namespace zarn::update {
+namespace {
+
+using namespace zarn::testing;
+
+constexpr const char* COMMANDS = "/dev/shm/host/commands";  // of the host's stand-ins
+constexpr const char* TOOLS = "/usr/local/lib/zarnstorage";
+
+class Repairs : public ::testing::Test {
+  protected:
+    Repairs() {
+        init_db();
+        CONFIG.update([](json_object& all) { all.clear(); });
+        INSTALL_DIR = folder.path;
+        replace_file(COMMANDS, "");
+    }
+    // What the host was told, the commands of single units left out.
+    static std::string commands() {
+        std::string told;
+        for (const std::string& line : split(read_file(COMMANDS), "\n"))
+            if (!line.empty() && !line.starts_with("systemd-run")) told += line + "\n";
+        replace_file(COMMANDS, "");
+        return told;
+    }
+    static struct stat status(const std::string& path) { return lstat_of(path).value(); }
+
+    const TempFolder folder;
+};
+
+int runs = 0;
+std::string counts() {
+    runs++;
+    return "";
+}
+std::string fails_once() {
+    if (runs++ == 0) throw std::runtime_error("not yet");
+    return "a note";
+}
+
+TEST_F(Repairs, RunUntilTheyHaveSucceededOnce) {
+    CONFIG.set("repairs_done", json_array{"1.0-gone"});
+    const std::vector<Repair> repairs{{"2-b", fails_once}, {"2-a", counts}};
+    runs = 0;
+    run_pending_repairs(repairs);
+    EXPECT_EQ(CONFIG.get("repairs_done"), json({"1.0-gone", "2-a"}));
+    for (int i = 0; i < 2; i++) run_pending_repairs(repairs);
+    EXPECT_EQ(runs, 3);
+    CONFIG.update([](json_object& all) {
+        all = db([](Db& d) {
+            return json_object{{"saved", d.one("SELECT value FROM settings WHERE key = "
+                                               "'repairs_done'")
+                                             ->
+                                             operator[](0)
+                                             .as_json()}};
+        });
+    });
+    EXPECT_EQ(CONFIG.text("saved"), R"(["1.0-gone", "2-a", "2-b"])");
+}
+
+TEST_F(Repairs, BringTheHostUpToDate) {
+    const auto payload = [&](const char* place, const char* name, int version_status) {
+        make_folders(folder / place);
+        replace_file(folder / place + "/" + name, format("#!/bin/sh\nexit %d\n", version_status),
+                     0755);
+    };
+    replace_file(VSFTPD_CONF, "# mine\nlocal_umask=022  \nlocal_umask=0220\nlisten=YES", 0600);
+    payload("deploy/ntp/zarn-ntp-sync.dist", "zarn-ntp-sync", 2);
+    std::string failure;
+    try {
+        repair_infra_refresh();
+    } catch (const std::runtime_error& error) {
+        failure = error.what();
+    }
+    EXPECT_TRUE(failure.starts_with("the health watchdog: no payload found at ")) << failure;
+    EXPECT_TRUE(is_file("/usr/local/sbin/zarn-ntp-sync"));
+    EXPECT_EQ(read_file(VSFTPD_CONF), "# mine\nlocal_umask=027\nlocal_umask=0220\nlisten=YES");
+    EXPECT_EQ(status(VSFTPD_CONF).st_mode & 07777, 0600u);
+    EXPECT_EQ(commands(), "systemctl restart vsftpd\nsystemctl daemon-reload\n");
+
+    payload("deploy/watchdog/zarn-watchdog.dist", "zarn-watchdog", 0);
+    payload("deploy/ntp/zarn-ntp-sync.dist", "more", 0);
+    EXPECT_EQ(repair_infra_refresh(), "");
+    EXPECT_EQ(real_path("/usr/local/sbin/zarn-watchdog"),
+              std::string(TOOLS) + "/zarn-watchdog/zarn-watchdog");
+    EXPECT_TRUE(is_file(std::string(TOOLS) + "/zarn-ntp-sync/more"));
+    EXPECT_EQ(list_folder(TOOLS).size(), 2u);
+    EXPECT_EQ(commands(), "systemctl daemon-reload\n");
+    payload("deploy/watchdog/zarn-watchdog.dist", "zarn-watchdog", 3);
+    EXPECT_THROW(repair_infra_refresh(), std::runtime_error);
+}
+
+TEST_F(Repairs, GiveTenantsTimeWhoseVaultCountsNow) {
+    constexpr int64_t HALF = GB / 2;
+    json_object users{{"boss", {{"role", "admin"}, {"quota_gb", 1}}}};
+    const auto tenant = [&](const std::string& name, int quota, int64_t home, int64_t vault) {
+        users[name] = {{"role", "tenant"}, {"quota_gb", quota}};
+        for (const auto& [place, size] : {std::pair{name, home}, {name + ".vault", vault}}) {
+            make_folders(join_path(STORAGE_ROOT, place));
+            const std::string file = join_path(STORAGE_ROOT, place + "/data");
+            replace_file(file, "");
+            ASSERT_EQ(::truncate(file.c_str(), size), 0);
+        }
+    };
+    tenant("full", 1, GB, 1);
+    tenant("over", 1, GB + 1, 1);
+    tenant("fits", 1, HALF, HALF);
+    tenant("free", 0, GB, GB);
+    CONFIG.update([&](json_object& all) {
+        all = {{"web_users", users}, {"quota_grace_days", 7}, {"quota_vault_notice", "kept"}};
+    });
+    repair_vault_quota_notice();
+    EXPECT_EQ(CONFIG.get("quota_vault_notice"), json({"full"}));
+    const json saved = CONFIG.get("web_users");
+    EXPECT_NEAR(real_of(member(member(saved, "full"), "quota_grace_until")), now() + 604800, 60);
+    EXPECT_TRUE(member(member(saved, "over"), "quota_grace_until").is_null());
+}
+
+TEST_F(Repairs, GiveBackWhatRootMadeInPeoplesHomes) {
+    const std::string outer = join_path(STORAGE_ROOT, "carol/nas"), inner = outer + "/laptop";
+    const std::string secret = folder / "secret";
+    make_folders(inner + "/deep");
+    for (const std::string& file : {outer + "/a", inner + "/deep/b", secret})
+        replace_file(file, "x", 0600);
+    ASSERT_EQ(::symlink(secret.c_str(), (outer + "/link").c_str()), 0);
+    ASSERT_EQ(::symlink(folder.path.c_str(), (outer + "/folder").c_str()), 0);
+    replace_file(USERLIST_FILE, "");
+    for (const auto& [name, home] : {std::pair<std::string, std::string>{"carol-nas", outer},
+                                     {"carol-pc", inner},
+                                     {"elsewhere", folder.path}}) {
+        ASSERT_TRUE(run({"useradd", "-M", "-d", home, "-g", FTP_GROUP, name}).ok());
+        storage::userlist_add(name);
+    }
+    const auto id = [](const char* name) { return ::getpwnam(name)->pw_uid; };
+    EXPECT_EQ(repair_web_folder_owners(), "re-owned 3 entries");
+    EXPECT_EQ(status(outer + "/a").st_uid, id("carol-nas"));
+    EXPECT_EQ(status(outer + "/a").st_mode & 07777, 0640u);
+    EXPECT_EQ(status(inner + "/deep/b").st_uid, id("carol-pc"));
+    EXPECT_EQ(status(inner + "/deep").st_mode & 07777, 0750u);
+    for (const std::string& kept : {inner, secret, outer + "/link"})
+        EXPECT_EQ(status(kept).st_uid, 0u) << kept;
+    for (const char* name : {"carol-nas", "carol-pc", "elsewhere"}) run({"userdel", name});
+}
+
+}  // namespace
+}  // namespace zarn::update
