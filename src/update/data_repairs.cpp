@@ -13,6 +13,7 @@
 #include "platform/log.h"
 #include "platform/text.h"
 #include "storage/groups.h"
+#include "storage/ownership.h"
 #include "storage/owners.h"
 #include "storage/quota.h"
 #include "storage/vault_names.h"
@@ -107,9 +108,8 @@ std::string repair_web_folder_owners() {
             homes.insert(account.real_home);
     int count = 0;
     for (const std::string& home : homes) {
-        const Ownership file = storage::ownership_for(owners, home, 0640);
-        Ownership folder = file;
-        folder.mode = 0750;
+        const Ownership file = ownership_of(owners, join_path(home, "x"), storage::Kind::file),
+                        folder = ownership_of(owners, join_path(home, "x"), storage::Kind::folder);
         walk_tree(home, false, [&](const WalkEntry& entry) {
             const std::string path = join_path(home, entry.path);
             if (homes.contains(path)) return false;  // another account's, whose turn comes
