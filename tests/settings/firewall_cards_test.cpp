@@ -41,11 +41,21 @@ TEST(FirewallCard, AppliesWhatIsValidAndKeepsWhatIsConfirmed) {
               (json{"198.51.100.0/24", "2001:db8::1/128", "203.0.113.9/32"}));
     EXPECT_TRUE(admin.get("/settings").has("filtered (allowlist active)"));
 
+    run({"mount", "-t", "sysfs", "sysfs", "/sys"});  // with the interfaces of this network alone
+    // Switching IPv6 on leaves the list in force, whatever is wrong with the new one.
+    run({"sh", "-c", "ip6tables -P INPUT ACCEPT; ip6tables -F"});
+    EXPECT_EQ(
+        admin.said(admin.post(
+            "/settings",
+            {{"form", "firewall"}, {"fw_enable", "on"}, {"ipv6_enable", "on"}, {"allow", "box"}})),
+        "IPv6 enabled on this box.");
+    EXPECT_NE(run({"ip6tables-save"}).out.find(":INPUT DROP"), std::string::npos);
+
     replace_file(panel.data + "/le-inflight", "");
-    EXPECT_TRUE(admin.said(admin.post("/settings", {{"form", "firewall"}}))
+    EXPECT_TRUE(admin.said(admin.post("/settings", {{"form", "firewall"}, {"ipv6_enable", "on"}}))
                     .starts_with("A certificate renewal is validating right now"));
     remove_file(panel.data + "/le-inflight");
-    EXPECT_EQ(admin.said(admin.post("/settings", {{"form", "firewall"}})),
+    EXPECT_EQ(admin.said(admin.post("/settings", {{"form", "firewall"}, {"ipv6_enable", "on"}})),
               "Access filtering disabled — all addresses allowed.");
     EXPECT_TRUE(member(panel.settings(), "fw_allow").is_null());
 }
