@@ -1,7 +1,8 @@
 # The Debian package: `cpack` in a release build. The program folder is /opt/zarnstorage; everything
 # else of the host is set up by deploy/debian/postinst.
 install(TARGETS zarnstorage DESTINATION .)
-install(DIRECTORY static deploy DESTINATION . USE_SOURCE_PERMISSIONS
+install(DIRECTORY ${CMAKE_BINARY_DIR}/static DESTINATION .)
+install(DIRECTORY deploy DESTINATION . USE_SOURCE_PERMISSIONS
         PATTERN debian EXCLUDE PATTERN *.service EXCLUDE PATTERN *.timer EXCLUDE)
 file(GLOB units CONFIGURE_DEPENDS deploy/*.service deploy/*/*.service deploy/*/*.timer)
 install(FILES ${units} DESTINATION /lib/systemd/system)
@@ -11,7 +12,7 @@ set(CMAKE_INSTALL_PREFIX /opt/zarnstorage)
 set(CPACK_SET_DESTDIR ON)
 set(CPACK_INSTALL_PREFIX /opt/zarnstorage)
 set(CPACK_GENERATOR DEB)
-set(CPACK_STRIP_FILES ON)
+set(CPACK_STRIP_FILES OFF)  # the log names the functions in which errors arose
 set(CPACK_PACKAGE_NAME zarnstorage)
 set(CPACK_PACKAGE_VENDOR ZarnStorage)
 set(CPACK_PACKAGE_CONTACT "ZarnStorage <support@zarnstorage.example>")
@@ -23,7 +24,7 @@ set(CPACK_DEBIAN_PACKAGE_SECTION admin)
 set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS ON)
 # What the panel calls and what answers in front of it.
 set(CPACK_DEBIAN_PACKAGE_DEPENDS
-    "systemd, apache2, vsftpd, openntpd, openssl, ca-certificates, python3, passwd, e2fsprogs, util-linux-extra, iproute2, iptables")
+    "systemd, apache2, vsftpd, openntpd, openssl, ca-certificates, python3, passwd, e2fsprogs, util-linux-extra, iproute2, iptables, cron, fdisk, ifupdown, isc-dhcp-client | dhcp-client, tzdata")
 set(CPACK_DEBIAN_PACKAGE_CONTROL_EXTRA
     ${CMAKE_SOURCE_DIR}/deploy/debian/postinst ${CMAKE_SOURCE_DIR}/deploy/debian/prerm
     ${CMAKE_SOURCE_DIR}/deploy/debian/postrm)

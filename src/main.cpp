@@ -9,9 +9,17 @@
 #include "core/constants.h"
 #include "core/db.h"
 #include "core/settings.h"
+#include "host/disks.h"
+#include "host/firewall.h"
+#include "host/ipv6.h"
+#include "host/network.h"
+#include "host/public_dl.h"
+#include "media/cast.h"
 #include "platform/clock.h"
+#include "platform/files.h"
 #include "platform/log.h"
 #include "platform/server.h"
+#include "platform/throw_sites.h"
 #include "routes.h"
 #include "storage/quota.h"
 #include "update/checker.h"
@@ -35,6 +43,13 @@ const std::vector<BootStep>& boot_steps() {
     static const std::vector<BootStep> steps = {
         {"update", update::update_finalize_boot},
         {"boot repairs", update::start_boot_repairs},
+        {"IPv6 switch", host::apply_ipv6_state_at_boot, true},
+        {"firewall", host::fw_restore_on_boot, true},
+        {"public download host", host::ensure_public_dl_boot, true},
+        {"network hardening", host::apply_net_hardening, true},
+        {"unconfirmed network change", host::net_restore_on_boot, true},
+        {"datastores", host::reconcile_datastores_boot, true},
+        {"left-over copies", remove_cut_copies, true},
         {"quota sweeper", storage::start_quota_sweeper},
         {"vault key sweeper", vault::start_key_sweeper},
         {"update checker", update::start_update_checker},
@@ -48,6 +63,7 @@ void initialise() {
     migrate_json_to_db();
     load_settings();
     set_up_log();
+    media::load_casts();
     web::load_templates(page_functions());
     install(panel(CONFIG.text("secret_key")));
 }
@@ -81,6 +97,7 @@ int main() {
     umask(022);
     std::signal(SIGPIPE, SIG_IGN);
     use_host_time_zone();
+    trace_exceptions();
     try {
         initialise();
         boot();

@@ -36,12 +36,12 @@ std::string machine_name() {
     return lower(name);
 }
 
+}  // namespace
+
 std::string base_for(const std::string& host) {
     return format(host.find(':') == host.npos ? "https://%s:%d" : "https://[%s]:%d", host,
                   WEB_HTTPS_PORT);
 }
-
-}  // namespace
 
 std::string public_base() {
     std::string base = CONFIG.text("public_url");

@@ -98,8 +98,10 @@ std::string dummy_hash() {
     }
     auto salt = hex(random_bytes(8));
     try {
-        made = method + "$" + salt + "$" +
-               derive("x", salt, cost_of(split(method, ":")).value_or(ScryptCost{}));
+        // A damaged record has no costs to copy, and a hash without any is checked at once.
+        const auto cost = cost_of(split(method, ":"));
+        made = cost ? method + "$" + salt + "$" + derive("x", salt, *cost)
+                    : generate_password_hash("x");
     } catch (const ValueError&) {
         made = generate_password_hash("x");
     }

@@ -9,7 +9,7 @@
 #include "platform/log.h"
 #include "platform/router.h"
 #include "storage/datastores.h"
-#include "storage/groups.h"
+#include "storage/ownership.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
 
@@ -35,10 +35,6 @@ std::string sent_place(std::string_view name) {
     } catch (const ValueError&) {
         fail(400);
     }
-}
-
-bool is_datastore_place(const std::string& path) {
-    return parent_path(path) == STORAGE_ROOT && storage::is_datastore_name(base_name(path));
 }
 
 bool is_private_place(const std::string& path) {
@@ -76,10 +72,14 @@ std::string rest_note(bool left) {
     return left ? " What is in use or can't be removed is still in the old place." : "";
 }
 
-// Outside every account's home things keep the owner that they have.
-void give_to_owner(const Owners& owners, const std::string& path, mode_t mode) {
-    if (!owners.owning_account(path).empty())
-        storage::give_to(path, storage::ownership_for(owners, path, mode));
+// What has moved belongs to the account that lives there. Where none does, things keep their owner,
+// unless he is an account, which has nothing outside its home.
+void settle(const Owners& owners, const std::string& path) {
+    if (!owners.owning_account(path).empty()) return storage::hand_over(owners, path);
+    std::set<uid_t> accounts;
+    for (const auto& account : owners.accounts())
+        if (account.has_unix_user) accounts.insert(account.uid);
+    storage::take_from(accounts, owners, path);
 }
 
 // --- Moving a selection ---
@@ -113,18 +113,18 @@ struct Selection {
   private:
     bool take(const std::string& path, mode_t mode) {
         const std::string target = join_path(destination, base_name(path));
-        if (is_datastore_place(target) || is_private_place(target)) return false;
+        if (storage::is_datastore_path(target) || is_private_place(target)) return false;
         if (S_ISDIR(mode)) return take_folder(path, target);
         if (!S_ISREG(mode)) return false;
         const std::string name = publish(path, destination, base_name(path));
-        give_to_owner(owners, join_path(destination, name), 0640);
+        settle(owners, join_path(destination, name));
         return true;
     }
     bool take_folder(const std::string& path, const std::string& target) {
         if (!folder_move_block(owners, path).empty() || is_within(destination, path) ||
             !move_to(path, target))
             return false;
-        own_folder_tree(owners, target);
+        settle(owners, target);
         folders.push_back({path, target});
         return true;
     }
@@ -157,13 +157,12 @@ Response make_folder() {
     } catch (const ValueError&) {
         return back(here, "Invalid folder path.");
     }
-    if (is_datastore_place(path)) return back(here, RESERVED);
+    if (storage::is_datastore_path(path)) return back(here, RESERVED);
     try {
-        make_folders(path);
+        storage::make_folder(Owners(), path);
     } catch (const OsError& error) {
         return back(here, "Could not create folder: " + error.reason());
     }
-    give_to_owner(Owners(), path, 0750);
     return back(here, "Folder '" + name + "' created.", "ok");
 }
 
@@ -173,7 +172,7 @@ Response rename_folder() {
     if (const std::string reason = refusal(Owners(), path); !reason.empty())
         return back(here, reason);
     if (!accounts::valid_folder(name)) return back(here, "Invalid folder name.");
-    if (is_datastore_place(target)) return back(here, RESERVED);
+    if (storage::is_datastore_path(target)) return back(here, RESERVED);
     if (is_private_place(target)) return back(here, "Invalid folder name.");
     if (target == path) return redirect(here);
     try {
@@ -199,7 +198,7 @@ Response move_folder() {
     if (!is_folder(destination)) return back(here, "Destination folder does not exist.");
     if (is_within(destination, path)) return back(here, "You can't move a folder into itself.");
     if (parent_path(path) == destination) return redirect(here);
-    if (is_datastore_place(target)) return back(here, RESERVED);
+    if (storage::is_datastore_path(target)) return back(here, RESERVED);
     if (is_private_place(target))
         return back(here, "That destination would hide the folder from the web UI.");
     try {
@@ -208,7 +207,7 @@ Response move_folder() {
     } catch (const OsError& error) {
         return back(here, "Move failed: " + error.reason());
     }
-    own_folder_tree(owners, target);
+    settle(owners, target);
     const int jobs = repoint_saved_paths({{path, target}});
     log_info("folder move user=%s %r -> %r jobs_repointed=%d", session().text("user"), path, target,
              jobs);

@@ -1,7 +1,6 @@
 #include "admin/folders.h"
 
 #include <dirent.h>
-#include <fcntl.h>
 
 #include <algorithm>
 #include <mutex>
@@ -14,7 +13,6 @@
 #include "platform/files.h"
 #include "platform/text.h"
 #include "storage/datastores.h"
-#include "storage/groups.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
 #include "storage/vault_names.h"
@@ -106,26 +104,10 @@ void add_destinations(json_array& list, const std::string& root, const std::stri
 
 std::string folder_move_block(const storage::Owners& owners, const std::string& path) {
     if (path == STORAGE_ROOT || !is_folder(path)) return "missing";
-    if (parent_path(path) == STORAGE_ROOT && storage::is_datastore_name(base_name(path)))
-        return "datastore";
+    if (storage::is_datastore_path(path)) return "datastore";
     if (owners.is_tenant_home(path)) return "tenant";
     if (owners.is_account_root(path)) return "account";
     return owners.accounts_under(path).empty() ? "" : "nested";
-}
-
-void own_folder_tree(const storage::Owners& owners, const std::string& path) {
-    if (owners.owning_account(path).empty()) return;
-    Ownership owner = storage::ownership_for(owners, path);
-    owner.mode = 0750;
-    storage::give_to(path, owner);
-    walk_tree(path, false, [&](const WalkEntry& entry) {
-        if (entry.type == DT_LNK) return false;
-        owner.mode = entry.type == DT_DIR ? 0750 : 0640;
-        const std::string name(entry.name);
-        storage::give_to(Fd(::openat(entry.folder, name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC)),
-                         owner);
-        return true;
-    });
 }
 
 json_array dest_folders(const std::string& root) {

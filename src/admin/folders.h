@@ -14,10 +14,6 @@ namespace zarn::admin {
 // "nested" (it holds homes of accounts); "" when it may. `path` as safe_subpath() gives it.
 std::string folder_move_block(const storage::Owners& owners, const std::string& path);
 
-// Gives a moved tree to the account that owns its new place, if there is one. What can't be given
-// stays as it is.
-void own_folder_tree(const storage::Owners& owners, const std::string& path);
-
 // The folders below a root (by default the signed-in user's), for choosing one: tok, depth, name.
 json_array dest_folders(const std::string& root = "");
 

@@ -78,7 +78,7 @@ std::string checked_home(const std::string& folder) {
         throw ValueError("Invalid folder path.");
     }
     if (path == STORAGE_ROOT) throw ValueError("Invalid folder path.");
-    if (parent_path(path) == STORAGE_ROOT && storage::is_datastore_name(base_name(path)))
+    if (storage::is_datastore_path(path))
         throw ValueError(
             "An FTP account can't be homed on a datastore. Use a subfolder inside it.");
     return path;

@@ -58,10 +58,10 @@ json_array list_tenants() {
         folders.push_back(home_of(name));
         folders.push_back(storage::vault_dir_for(name));
     }
-    const auto sizes = storage::shown_sizes(folders);
+    const auto usage = storage::usage_of(folders, storage::Age::lately);
     json_array rows;
     for (size_t i = 0; i < names.size(); i++) {
-        const uint64_t used = sizes[2 * i] + sizes[2 * i + 1],
+        const uint64_t used = usage[2 * i].bytes + usage[2 * i + 1].bytes,
                        quota = storage::user_quota_bytes(names[i]);
         rows.push_back({{"name", names[i]},
                         {"href", storage::browse_href(names[i])},
@@ -147,7 +147,7 @@ std::string welcome(const NewTenant& tenant) {
 // --- Editing ---
 
 Response edit_page(const std::string& name) {
-    const auto status = storage::quota_on_view(name);
+    const auto status = storage::apply_quota_enforcement(name, storage::Age::lately);
     if (!status) return to_list("Invalid request.");
     return web::page("TENANT_EDIT",
                      {{"tn",

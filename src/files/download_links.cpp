@@ -12,6 +12,7 @@
 #include "platform/text.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
+#include "web/answers.h"
 
 namespace zarn::files {
 namespace {
@@ -53,18 +54,15 @@ Response download(const std::string& subpath) {
 }
 
 Response make_link() {
-    const auto refuse = [](const char* error, int status) {
-        return json_response({{"ok", false}, {"error", error}}, status);
-    };
     std::string path;
     try {
         path = storage::safe_subpath(storage::detok(request().form().get("path")));
     } catch (const ValueError&) {
-        return refuse("bad path", 400);
+        return web::refused("bad path");
     }
-    if (!is_file(path)) return refuse("not a file", 404);
+    if (!is_file(path)) return web::refused("not a file", 404);
     // Other installations of the panel read links as UTF-8: they stay that.
-    if (valid_utf8(path) != path) return refuse("bad path", 400);
+    if (valid_utf8(path) != path) return web::refused("bad path");
 
     const double hours = double(dl_link_ttl()) / 3600;
     return json_response({{"ok", true},

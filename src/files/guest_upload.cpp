@@ -11,6 +11,7 @@
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
 #include "storage/quota.h"
+#include "web/answers.h"
 #include "web/globals.h"
 #include "web/login_log.h"
 
@@ -20,7 +21,7 @@ namespace {
 constexpr uint64_t FRAMING = 65536;  // what a multipart body may add to its file
 
 Response told(const std::string& message, int status) {
-    return json_response({{"ok", message == "ok"}, {"msg", message}}, status);
+    return web::told(message == "ok", message, status);
 }
 
 std::optional<UploadLink> open_link(const std::string& secret) {
@@ -59,6 +60,7 @@ std::string admit_or_remove(const UploadLink& link, const std::string& folder,
     const auto remove = [&] {
         try {
             remove_file(join_path(folder, file.filename));
+            storage::count_again(folder);
         } catch (const OsError& error) {
             log_warning("upload-link %s: a refused file stays: %s", link.id.substr(0, 12), error);
         }
@@ -74,7 +76,12 @@ std::string admit_or_remove(const UploadLink& link, const std::string& folder,
 }
 
 Response receive(const UploadLink& link, const std::string& folder) {
-    FilePart* part = request().file("file");
+    storage::Reservation behind_link = room_behind(link), room = storage::room_for(link.emitter);
+    // No more than has arrived: a guest who announces a terabyte takes nobody's room with that.
+    auto part = request().file("file", [&](uint64_t size) {
+        if (!behind_link.reserve(size)) throw Answered{told("toobig", 400)};
+        if (!room.reserve(size)) throw Answered{told("quota", 400)};
+    });
     if (!part || part->filename.empty()) return told("No file.", 400);
     const std::string name = storage::secure_filename(part->filename);
     if (name.empty()) return told("Bad file name.", 400);
@@ -83,10 +90,8 @@ Response receive(const UploadLink& link, const std::string& folder) {
 
     const uint64_t size = part->spool.size;
     if (const std::string refusal = link.refusal(size); !refusal.empty()) return told(refusal, 400);
-    const auto stored =
-        store(std::move(part->spool), {.folder = folder, .name = name, .user = link.emitter});
-    if (!stored) return told("quota", 400);
-    const ReceivedFile file{link.id, stored->name, int64_t(size), web::client_ip()};
+    const Stored stored = store(std::move(part->spool), {.folder = folder, .name = name});
+    const ReceivedFile file{link.id, stored.name, int64_t(size), web::client_ip()};
     if (const std::string refusal = admit_or_remove(link, folder, file); !refusal.empty())
         return told(refusal, 400);
     log_info("upload-link %s: %s (%s) from %s", link.id.substr(0, 12), file.filename,

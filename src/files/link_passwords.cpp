@@ -8,6 +8,7 @@
 #include "core/constants.h"
 #include "core/texts.h"
 #include "platform/text.h"
+#include "web/answers.h"
 #include "web/lockout.h"
 #include "web/login_log.h"
 
@@ -23,25 +24,20 @@ web::FailureTable& wrong_passwords() {
 // More guests than this wait for nothing: they are told to come back.
 std::counting_semaphore<8> checks(8);
 
-Response told(const char* message, int status, int retry_after = 0) {
-    json_object answer = {{"ok", false}, {"msg", message}};
-    if (retry_after) answer["retry_after"] = retry_after;
-    return json_response(answer, status);
-}
-
 }  // namespace
 
 std::optional<Response> refuse_guest(const UploadLink& link) {
     if (link.pw_hash.empty()) return {};
     const std::string guest = web::client_network() + " " + link.id;
-    if (const int wait = wrong_passwords().locked_for(guest)) return told("locked", 429, wait);
-    if (!checks.try_acquire()) return told("busy", 429, 1);
+    if (const int wait = wrong_passwords().locked_for(guest))
+        return web::told(false, "locked", 429, {{"retry_after", wait}});
+    if (!checks.try_acquire()) return web::told(false, "busy", 429, {{"retry_after", 1}});
     struct Permit {
         ~Permit() { checks.release(); }
     } permit;
     if (!accounts::check_pw(link.pw_hash, trim(request().headers.get("X-Upload-Password")))) {
         wrong_passwords().record_fail(guest);
-        return told("pw", 401);
+        return web::told(false, "pw", 401);
     }
     wrong_passwords().record_ok(guest);
     return {};

@@ -8,6 +8,7 @@
 #include "core/constants.h"
 #include "core/show.h"
 #include "media/kinds.h"
+#include "media/subtitles.h"
 #include "media/tokens.h"
 #include "platform/clock.h"
 #include "platform/files.h"
@@ -101,17 +102,11 @@ class Subtitles {
     };
 
     json record(const File& file, size_t film_length, const std::string& user) const {
-        std::string label = disp(file.stem.substr(film_length));
-        const size_t first = label.find_first_not_of(". ");
-        label = first == label.npos ? ""
-                                    : label.substr(first, label.find_last_not_of(". ") - first + 1);
-        std::string letters;
-        for (char c : label)
-            if ((c | 0x20) >= 'a' && (c | 0x20) <= 'z') letters += char(c | 0x20);
+        const media::SubtitleName shown = media::subtitle_name(file.stem.substr(film_length));
         const std::string token =
             media::make_media_token(real_path(join_path(folder_, file.name)), user);
-        return {{"label", label.empty() ? "Subtitle" : cut(label, 24)},
-                {"lang", letters.empty() ? "und" : letters.substr(0, 2)},
+        return {{"label", shown.label},
+                {"lang", shown.lang},
                 {"url", url_for("subtitle", {{"token", token}})}};
     }
 

@@ -1,22 +1,19 @@
 #include "files/store.h"
 
-#include "storage/groups.h"
-#include "storage/owners.h"
+#include "storage/ownership.h"
 #include "storage/paths.h"
-#include "storage/quota.h"
+#include "storage/usage.h"
 
 namespace zarn::files {
 
-std::optional<Stored> store(Spool spool, const Place& place) {
+Stored store(Spool spool, const Place& place) {
     const uint64_t size = spool.size;
-    if (storage::quota_would_exceed(place.user, size)) return {};
-
-    const std::string& owned = place.owner_folder.empty() ? place.folder : place.owner_folder;
     const storage::Owners owners;
-    Published published = publish(std::move(spool), place.folder, place.name,
-                                  storage::ownership_for(owners, owned, 0640));
-    storage::quota_stored(place.user, size);
-    return Stored{published.name, owners.owning_account(owned), published.owner_error};
+    Published published =
+        publish(std::move(spool), place.folder, place.name,
+                ownership_of(owners, join_path(place.folder, place.name), storage::Kind::file));
+    storage::count_stored(place.folder, size);
+    return {published.name, owners.owning_account(place.folder), published.owner_error};
 }
 
 bool stays_in(const std::string& folder, const std::string& name) {

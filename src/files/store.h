@@ -1,8 +1,8 @@
-// Where every received, fetched or produced file enters the storage: within the quota, whole, owned
-// by the FTP account that the folder belongs to, and never over something that is there.
+// Where every received, fetched or produced file enters the storage: whole, owned by the FTP
+// account that the folder belongs to, and never over something that is there. The caller holds room
+// for it.
 #pragma once
 
-#include <optional>
 #include <string>
 
 #include "platform/files.h"
@@ -10,10 +10,8 @@
 namespace zarn::files {
 
 struct Place {
-    std::string folder;             // as safe_subpath() gives it
-    std::string name;               // one clean file name; a taken one gets a number
-    std::string user;               // whose quota counts
-    std::string owner_folder = {};  // decides whose file it is; `folder` when not given
+    std::string folder;  // as safe_subpath() gives it
+    std::string name;    // one clean file name; a taken one gets a number
 };
 
 struct Stored {
@@ -22,8 +20,8 @@ struct Stored {
     std::string owner_error;  // why the account couldn't get it; the file is there all the same
 };
 
-// Nothing when the user's quota has no room for it. OsError when it can't be written.
-std::optional<Stored> store(Spool spool, const Place& place);
+// OsError when it can't be written.
+Stored store(Spool spool, const Place& place);
 
 // False for a name that leads elsewhere, being a link, or into a private area such as a vault: what
 // is received must not be named so. `folder` need not exist yet.

@@ -14,6 +14,7 @@
 #include "platform/router.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
+#include "web/answers.h"
 #include "web/pages.h"
 
 namespace zarn::files {
@@ -26,10 +27,6 @@ std::string me() {
 }
 std::string field(std::string_view name) {
     return trim(request().form().get(name));
-}
-
-Response refused(const std::string& error, int status) {
-    return json_response({{"ok", false}, {"error", error}}, status);
 }
 
 int64_t limit(std::string_view name) {
@@ -84,14 +81,14 @@ Response uploads_page() {
 }
 
 Response uplink_create() {
-    if (!upload_links_enabled()) return refused("Upload links are disabled.", 403);
+    if (!upload_links_enabled()) return web::refused("Upload links are disabled.", 403);
     std::string folder;
     try {
         folder = storage::safe_subpath(storage::detok(request().form().get("dir")));
     } catch (const ValueError&) {
-        return refused("bad folder", 400);
+        return web::refused("bad folder");
     }
-    if (!is_folder(folder)) return refused("not a folder", 404);
+    if (!is_folder(folder)) return web::refused("not a folder", 404);
     NewUploadLink link{.emitter = me(),
                        .target_dir = folder,
                        .hours = field("hours"),
@@ -102,7 +99,7 @@ Response uplink_create() {
     if (link.hours.empty()) link.hours = dump_json(upload_link_hours_default());
     if (!link.password.empty())
         if (const auto problem = uplink_pw_policy_error(link.password))
-            return refused(*problem, 400);
+            return web::refused(*problem);
     const std::string secret = new_upload_link(link);
     return json_response({{"ok", true},
                           {"url", guest_url("up_page", {{"secret", secret}})},
@@ -110,11 +107,11 @@ Response uplink_create() {
 }
 
 Response uplink_setpass() {
-    if (!upload_links_enabled()) return refused("disabled", 403);
+    if (!upload_links_enabled()) return web::refused("disabled", 403);
     const std::string id = request().form().get("id"), password = cut(field("pw"), PASSWORD_LENGTH);
-    if (!upload_link_by_id(id, me())) return refused(t("ul_err"), 404);
+    if (!upload_link_by_id(id, me())) return web::refused(t("ul_err"), 404);
     if (!password.empty())
-        if (const auto problem = uplink_pw_policy_error(password)) return refused(*problem, 400);
+        if (const auto problem = uplink_pw_policy_error(password)) return web::refused(*problem);
     set_upload_link_password(me(), id, password);
     return json_response({{"ok", true}, {"has_pw", !password.empty()}});
 }

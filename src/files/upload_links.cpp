@@ -142,6 +142,14 @@ std::vector<ReceivedFile> list_received_files(const std::string& emitter) {
     return files;
 }
 
+storage::Reservation room_behind(const UploadLink& link) {
+    return storage::Reservation("upload link " + link.id, [link](auto) -> std::optional<int64_t> {
+        if (!link.max_bytes) return {};
+        const auto now = upload_link_by_id(link.id, link.emitter);
+        return link.max_bytes - (now ? now->used_bytes : link.used_bytes);
+    });
+}
+
 std::string admit_upload(const ReceivedFile& file) {
     return db([&](Db& d) -> std::string {
         d.run("BEGIN IMMEDIATE");

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "platform/json.h"
+#include "storage/usage.h"
 
 namespace zarn::files {
 
@@ -47,6 +48,8 @@ std::optional<UploadLink> upload_link_by_id(const std::string& id, const std::st
 std::vector<UploadLink> list_upload_links(const std::string& emitter);
 std::vector<ReceivedFile> list_received_files(const std::string& emitter);
 
+// Room for what a guest brings: together they can't pass the link's limit.
+storage::Reservation room_behind(const UploadLink& link);
 // Counts a file that has been stored, if the link still takes it: one step, so that files arriving
 // together can't pass a limit. Returns the refusal, or "".
 std::string admit_upload(const ReceivedFile& file);

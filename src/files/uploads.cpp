@@ -1,17 +1,17 @@
 #include "files/uploads.h"
 
 #include <algorithm>
-#include <climits>
 
 #include "core/constants.h"
 #include "core/texts.h"
 #include "files/store.h"
 #include "platform/log.h"
 #include "platform/text.h"
-#include "storage/groups.h"
+#include "storage/ownership.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
 #include "storage/quota.h"
+#include "web/answers.h"
 
 namespace zarn::files {
 namespace {
@@ -24,14 +24,14 @@ struct Outcome {
     bool warning = false;
 };
 
-// Where a file goes. In the query this can be judged before gigabytes of body are read.
+// Where a file goes. In the query this can be judged before gigabytes of body are read; else it is
+// known when the body is there.
 struct Target {
-    bool in_query = request().query.has("base");
     std::string base, relative_path;
     bool wants_json = false;
 
     Target() {
-        const Values& fields = in_query ? request().query : request().form();
+        const Values& fields = in_query() ? request().query : request().form();
         relative_path = trim(fields.get("relpath"));
         wants_json = !fields.get("xhr").empty();
         try {
@@ -40,21 +40,17 @@ struct Target {
             // The user's top folder.
         }
     }
+    static bool in_query() { return request().query.has("base"); }
 };
 
-Response answer(const Target& target, const Outcome& outcome) {
-    if (target.wants_json) {
-        const int usual = outcome.ok ? 200 : 400;
-        return json_response({{"ok", outcome.ok}, {"msg", outcome.text}},
-                             outcome.status ? outcome.status : usual);
-    }
+Response answer(const Outcome& outcome) {
+    const Target target;
+    if (target.wants_json) return web::told(outcome.ok, outcome.text, outcome.status);
     flash(replace_all(outcome.text, "&mdash;", "—"), outcome.ok && !outcome.warning ? "ok" : "err");
     return redirect(storage::browse_href(target.base));
 }
 
-Outcome over_quota(int status = 0) {
-    return {false, t("quota_exceeded"), status};
-}
+struct OverQuota {};
 
 Outcome told(const Stored& stored) {
     if (stored.account.empty())
@@ -79,24 +75,8 @@ std::vector<std::string> parts_of(const std::string& relative_path) {
     return parts;
 }
 
-// Makes what is missing of a real path below `base`, for the FTP account that owns `base`.
-void make_owned_folders(const std::string& base, const std::string& folder) {
-    if (folder.size() >= PATH_MAX) throw OsError(ENAMETOOLONG);
-    for (size_t end = base.size(); end < folder.size();) {
-        end = std::min(folder.find('/', end + 1), folder.size());
-        const std::string next = folder.substr(0, end);
-        if (is_folder(next)) continue;
-        make_folders(next);
-        const storage::Owners owners;
-        if (!owners.owning_account(base).empty())
-            storage::give_to(next, storage::ownership_for(owners, base, 0750));
-    }
-}
-
-Outcome receive(const Target& target) {
-    FilePart* part = request().file("file");
-    if (!part || part->filename.empty()) return {false, "No file selected."};
-
+Outcome place(FilePart part) {
+    const Target target;
     std::string base;
     try {
         base = storage::safe_subpath(target.base);
@@ -106,8 +86,7 @@ Outcome receive(const Target& target) {
     if (!is_folder(base)) return {false, "Target folder does not exist."};
 
     std::vector<std::string> parts = parts_of(target.relative_path);
-    const std::string name =
-        storage::secure_filename(parts.empty() ? part->filename : parts.back());
+    const std::string name = storage::secure_filename(parts.empty() ? part.filename : parts.back());
     if (!parts.empty()) parts.pop_back();
     std::vector<std::string> folders;
     for (const std::string& each : parts)
@@ -121,33 +100,40 @@ Outcome receive(const Target& target) {
     if (name.empty()) return {false, "Invalid file name."};
     if (!stays_in(folder, name)) fail(400);
     try {
-        make_owned_folders(base, folder);
+        if (folder != base) storage::make_folder(storage::Owners(), folder);
     } catch (const OsError& error) {
         return {false, "Could not create folder: " + error.reason()};
     }
 
-    const auto stored = store(
-        std::move(part->spool),
-        {.folder = folder, .name = name, .user = session().text("user"), .owner_folder = base});
-    return stored ? told(*stored) : over_quota();
+    return told(store(std::move(part.spool), {.folder = folder, .name = name}));
+}
+
+Outcome receive() {
+    storage::Reservation room = storage::room_for(session().text("user"));
+    const auto admit = [&](uint64_t size) {
+        if (!room.reserve(size)) throw OverQuota();
+    };
+    if (const uint64_t declared = request().content_length(); Target::in_query() && declared)
+        if (!room.reserve(declared)) return {false, t("quota_exceeded"), 413};
+    auto part = request().file("file", admit);
+    if (!part || part->filename.empty()) return {false, "No file selected."};
+    return place(std::move(*part));
 }
 
 }  // namespace
 
 Response upload() {
-    const Target target;
-    const uint64_t declared = request().content_length();
-    if (target.in_query && declared && storage::quota_would_exceed(declared))
-        return answer(target, over_quota(413));
     try {
-        return answer(target, receive(target));
+        return answer(receive());
+    } catch (const OverQuota&) {
+        return answer({false, t("quota_exceeded")});
     } catch (const ValueError&) {  // longer than any path
-        return answer(target, {false, "Invalid target folder."});
+        return answer({false, "Invalid target folder."});
     } catch (const OsError& error) {  // a full disk, most of all
         if (error.code == ENOENT)     // somebody renamed it meanwhile
-            return answer(target, {false, "Target folder does not exist."});
+            return answer({false, "Target folder does not exist."});
         log_error("upload: %s", error);
-        return answer(target, {false, error.reason(), 500});
+        return answer({false, error.reason(), 500});
     }
 }
 

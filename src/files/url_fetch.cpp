@@ -10,6 +10,8 @@
 #include "platform/text.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
+#include "storage/quota.h"
+#include "web/answers.h"
 
 namespace zarn::files {
 namespace {
@@ -54,15 +56,15 @@ std::string fetch_into_folder(const std::string& url) {
     const std::string folder = target_folder();
     if (!is_folder(folder)) throw ValueError("Target folder does not exist.");
 
+    storage::Reservation room = storage::room_for(session().text("user"));
     Spool spool = new_spool(folder);
-    const std::string name =
-        fetch_file(*address, [&](std::string_view piece) { spool.write(piece); });
+    const std::string name = fetch_file(*address, [&](std::string_view piece) {
+        if (!room.reserve(spool.size + piece.size())) throw ValueError(t("quota_exceeded"));
+        spool.write(piece);
+    });
     if (is_dangerous(name)) throw ValueError(FORBIDDEN_TYPE);
     if (!stays_in(folder, name)) throw ValueError("Invalid file name.");
-    const auto stored =
-        store(std::move(spool), {.folder = folder, .name = name, .user = session().text("user")});
-    if (!stored) throw ValueError(t("quota_exceeded"));
-    return stored->name;
+    return store(std::move(spool), {.folder = folder, .name = name}).name;
 }
 
 }  // namespace
@@ -116,9 +118,9 @@ Response upload_url() {
         const std::string name = fetch_into_folder(trim(request().form().get("url")));
         return json_response({{"ok", true}, {"name", name}});
     } catch (const ValueError& error) {
-        return json_response({{"ok", false}, {"error", error.what()}}, 400);
+        return web::refused(error.what());
     } catch (const OsError& error) {
-        return json_response({{"ok", false}, {"error", error.reason()}}, 400);
+        return web::refused(error.reason());
     }
 }
 

@@ -1,9 +1,129 @@
 #include "host/public_dl.h"
 
+#include <arpa/inet.h>
+#include <netinet/in.h>
+#include <poll.h>
+#include <sys/socket.h>
+
+#include <chrono>
+#include <mutex>
+#include <optional>
+#include <thread>
+
+#include "core/constants.h"
 #include "core/settings.h"
+#include "host/certificates.h"
+#include "host/firewall.h"
+#include "platform/clock.h"
+#include "platform/files.h"
+#include "platform/log.h"
+#include "platform/process.h"
 #include "platform/text.h"
 
 namespace zarn::host {
+namespace {
+
+// What the panel's own site does for uploads, downloads and the log, this one does too: see
+// deploy/apache/zarnstorage.conf.
+constexpr std::string_view SITE =
+    R"(# ZarnStorage public port — serves ONLY /dl/<token>, /up/<token> and /api/pw/<endpoint>. Managed by the app.
+Listen {port}
+<VirtualHost *:{port}>
+    CustomLog ${APACHE_LOG_DIR}/other_vhosts_access.log zarnstorage
+    SSLEngine on
+    SSLProtocol -all +TLSv1.2 +TLSv1.3
+    SSLCertificateFile    {cert}
+    SSLCertificateKeyFile {key}
+    AllowEncodedSlashes Off
+    RewriteEngine On
+    RewriteCond %{REQUEST_URI} !^/dl/[A-Za-z0-9=_-]+$
+    RewriteCond %{REQUEST_URI} !^/up/[A-Za-z0-9=_-]+(/check)?$
+    RewriteCond %{REQUEST_URI} !^/api/pw/[a-z0-9]+$
+    RewriteRule ^ - [F]
+    LimitRequestBody 0
+    RequestReadTimeout header=20-40,MinRate=500 body=60,MinRate=1
+    SetEnvIf Request_URI ^/dl/ no-gzip
+    RequestHeader set X-Forwarded-Proto "https"
+    RequestHeader set X-Forwarded-Port "{port}"
+    ProxyPreserveHost On
+    ProxyPass        /dl/ http://127.0.0.1:{panel}/dl/ ping=60 timeout=1800
+    ProxyPassReverse /dl/ http://127.0.0.1:{panel}/dl/
+    ProxyPass        /up/ http://127.0.0.1:{panel}/up/ ping=60 timeout=1800
+    ProxyPassReverse /up/ http://127.0.0.1:{panel}/up/
+    ProxyPass        /api/pw/ http://127.0.0.1:{panel}/api/pw/ ping=60 timeout=1800
+    ProxyPassReverse /api/pw/ http://127.0.0.1:{panel}/api/pw/
+</VirtualHost>
+)";
+
+std::string site_text() {
+    return fill(SITE, {{"port", std::to_string(public_dl_port())},
+                       {"panel", std::to_string(BIND_PORT)},
+                       {"cert", tls_cert()},
+                       {"key", tls_key()}});
+}
+
+std::optional<std::string> current_site() {
+    if (!exists(PUBLIC_DL_CONF)) return {};
+    return read_file(PUBLIC_DL_CONF);
+}
+
+std::string apache_control() {
+    for (const char* name : {"apache2ctl", "apachectl"})
+        if (const std::string path = find_program(name); !path.empty()) return path;
+    return "";
+}
+
+void apache(const char* action) {
+    run({"systemctl", action, "apache2"});
+}
+
+bool port_in_use(int port) {
+    const Fd probe(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(uint16_t(port));
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    if (connect(probe.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) == 0)
+        return true;
+    pollfd answered{probe.get(), POLLOUT, 0};
+    return errno == EINPROGRESS && poll(&answered, 1, 500) == 1 && !(answered.revents & POLLERR);
+}
+
+// A restart cuts everybody's uploads and downloads, so a reload gets the time that a busy host
+// needs.
+bool apache_bind(int port, bool wanted) {
+    for (const char* action : {"reload", "restart"}) {
+        apache(action);
+        for (const double end = steady_now() + 5; steady_now() < end;) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            if (port_in_use(port) == wanted) return true;
+        }
+    }
+    return false;
+}
+
+// Puts the site in place. When Apache doesn't take it, everything is as it was.
+void install_site(const std::string& control) {
+    const auto former = current_site();
+    for (const char* module :
+         {"ssl", "proxy", "proxy_http", "rewrite", "headers", "setenvif", "reqtimeout"})
+        run({"a2enmod", "-q", module});
+    replace_file(PUBLIC_DL_CONF, site_text());
+    if (!run({control, "configtest"}).ok()) {
+        if (former)
+            replace_file(PUBLIC_DL_CONF, *former);
+        else
+            remove_file(PUBLIC_DL_CONF);
+        apache("reload");
+        throw std::runtime_error(
+            "Apache rejected the vhost — reverted (check the TLS certificate exists).");
+    }
+    if (!apache_bind(public_dl_port(), true))
+        throw std::runtime_error(
+            format("Apache did not start listening on port %d.", public_dl_port()));
+}
+
+}  // namespace
 
 bool public_dl_enabled() {
     return CONFIG.on("public_dl_enabled");
@@ -14,6 +134,45 @@ int public_dl_port() {
     const int64_t port =
         stored.is_string() ? parse_int(stored.get_string()).value_or(0) : int_of(stored);
     return port >= 1 && port <= 65535 ? int(port) : 8444;
+}
+
+std::string public_dl_port_error(std::string_view typed) {
+    const auto number = parse_int(typed);
+    if (!number) return "not a number";
+    if (*number < 1 || *number > 65535) return "must be between 1 and 65535";
+    const int port = int(*number);
+    if (PUBLIC_DL_RESERVED.contains(port))
+        return format("port %d is used by this box (panel/SSH/FTP/HTTP)", port);
+    if (port >= FTP_PASV_MIN && port <= FTP_PASV_MAX)
+        return format("port %d is in the passive-FTP range", port);
+    if (port_in_use(port)) return format("port %d is already in use", port);
+    return "";
+}
+
+void apply_public_dl() {
+    static std::mutex& one_at_a_time = *new std::mutex;
+    std::lock_guard guard(one_at_a_time);
+    const std::string control = apache_control();
+    if (control.empty()) throw std::runtime_error("Apache is not installed on this box.");
+    if (public_dl_enabled())
+        install_site(control);
+    else if (remove_file(PUBLIC_DL_CONF))
+        apache_bind(public_dl_port(), false);
+    fw_reapply_persist();
+}
+
+void ensure_public_dl_boot() {
+    try {
+        const std::string control = apache_control();
+        const auto wanted = public_dl_enabled() ? std::optional(site_text()) : std::nullopt;
+        if (control.empty() || wanted == current_site()) return;
+        if (wanted)
+            install_site(control);
+        else if (remove_file(PUBLIC_DL_CONF))
+            apache("reload");
+    } catch (const std::runtime_error& error) {
+        log_warning("public-dl boot ensure failed: %s", error);
+    }
 }
 
 }  // namespace zarn::host

@@ -1,13 +1,28 @@
-// Casting to a TV, as far as pages need to know about it.
+// Casting to a TV. A page asks for the film's addresses (/cast/mint) and hands them to the TV,
+// which fetches them with cast tokens and reports how far it is (/cast/beat); the page reports what
+// happens to the cast that it drives.
 #pragma once
 
 #include <string>
 
+#include "platform/http.h"
 #include "platform/json.h"
 
 namespace zarn::media {
 
+void load_casts();  // what ran before a restart; once, before the first request
+
 std::string cast_app_id();  // of the receiver application that TVs load
-json cast_last();           // the signed-in user's last cast; null when there is none
+// The signed-in user's last cast, for pages: vid pos dur live sid name. Null when there is none.
+json cast_last();
+
+Response cast_receiver();     // GET /cast/receiver: the page on the TV
+Response cast_app_id_json();  // GET /cast/app-id
+Response cast_mint();         // POST /cast/mint: subpath
+Response cast_beat();         // POST /cast/beat: JSON, from the TV
+Response cast_state();        // POST /cast/state: vid sid pos dur
+Response cast_stop();         // POST /cast/stop: pos; the place stays
+Response cast_reset();        // POST /cast/reset: why; the place is forgotten
+Response cast_log();          // GET /cast/log: any fields, for the log
 
 }  // namespace zarn::media

@@ -4,6 +4,7 @@
 
 #include "core/constants.h"
 #include "core/show.h"
+#include "media/cast_tokens.h"
 #include "media/kinds.h"
 #include "media/tokens.h"
 #include "platform/log.h"
@@ -17,9 +18,16 @@ namespace {
 constexpr uint64_t LONGEST_SUBTITLE = 16 << 20;
 
 // The file that a token opens for this request; 403 or 404, with a line in the log, where it
-// doesn't. `kind` is the first word of that line.
+// doesn't. `kind` is the first word of that line, and what a cast token has to be for.
 std::string authorized_media_path(const std::string& token, const char* kind) {
     const std::string user = session().text("user"), ip = web::client_ip();
+    if (const auto cast = consume_cast_token(token, ip, kind)) {
+        // A real path since it was minted. It isn't resolved again: whoever puts a link in its
+        // place could lead the TV to files of other people.
+        if (is_within(cast->path, STORAGE_ROOT) && is_file(cast->path)) return cast->path;
+        log_info("%s NOTFOUND %s ip=%s", kind, disp(cast->path), ip);
+        fail(404);
+    }
     if (user.empty()) {
         log_info("%s DENIED no-session-no-cast-token ip=%s", kind, ip);
         fail(403);

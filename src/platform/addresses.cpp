@@ -5,6 +5,7 @@
 #include <net/if.h>
 #include <netinet/in.h>
 
+#include <bit>
 #include <memory>
 
 #include "platform/files.h"
@@ -21,29 +22,48 @@ Addresses all_addresses() {
     return {first, freeifaddrs};
 }
 
-// The interface of the first default route in the kernel's table; "" for none.
-std::string default_interface() {
-    if (!exists("/proc/net/route")) return "";
-    for (const auto& line : split(read_file("/proc/net/route"), "\n")) {
-        const auto fields = split_words(line);
-        if (fields.size() > 7 && fields[1] == "00000000" && fields[7] == "00000000")
-            return fields[0];
-    }
-    return "";
+std::string text_of(const in_addr& address) {
+    char text[INET_ADDRSTRLEN];
+    return inet_ntop(AF_INET, &address, text, sizeof text);
 }
 
 }  // namespace
 
+// Of the kernel's table: interface, destination, gateway, flags, three numbers, mask; addresses are
+// eight hexadecimal digits each.
+DefaultRoute default_route() {
+    constexpr unsigned long REFUSES = 0x200;
+    if (!exists("/proc/net/route")) return {};
+    for (const auto& line : split(read_file("/proc/net/route"), "\n")) {
+        const auto fields = split_words(line);
+        if (fields.size() < 8 || fields[1] != "00000000" || fields[7] != "00000000") continue;
+        if (std::stoul(fields[3], nullptr, 16) & REFUSES) continue;
+        const in_addr gateway{in_addr_t(std::stoul(fields[2], nullptr, 16))};
+        return {fields[0], gateway.s_addr ? text_of(gateway) : ""};
+    }
+    return {};
+}
+
+std::string interface_ipv4(const std::string& interface) {
+    const Addresses addresses = all_addresses();
+    for (auto at = addresses.get(); at; at = at->ifa_next) {
+        if (interface != at->ifa_name || !at->ifa_addr || at->ifa_addr->sa_family != AF_INET)
+            continue;
+        const uint32_t mask = reinterpret_cast<sockaddr_in*>(at->ifa_netmask)->sin_addr.s_addr;
+        return format("%s/%d", text_of(reinterpret_cast<sockaddr_in*>(at->ifa_addr)->sin_addr),
+                      std::popcount(mask));
+    }
+    return "";
+}
+
 std::string primary_ipv4() {
-    const std::string wanted = default_interface();
+    const std::string wanted = default_route().interface;
     const Addresses addresses = all_addresses();
     for (auto at = addresses.get(); at; at = at->ifa_next) {
         if (!at->ifa_addr || at->ifa_addr->sa_family != AF_INET || (at->ifa_flags & IFF_LOOPBACK))
             continue;
         if (!wanted.empty() && wanted != at->ifa_name) continue;
-        char text[INET_ADDRSTRLEN];
-        return inet_ntop(AF_INET, &reinterpret_cast<sockaddr_in*>(at->ifa_addr)->sin_addr, text,
-                         sizeof text);
+        return text_of(reinterpret_cast<sockaddr_in*>(at->ifa_addr)->sin_addr);
     }
     return "";
 }

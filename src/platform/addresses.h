@@ -6,6 +6,14 @@
 
 namespace zarn {
 
+// How this host reaches others over IPv4; both "" without a default route.
+struct DefaultRoute {
+    std::string interface;
+    std::string gateway;
+};
+DefaultRoute default_route();
+std::string interface_ipv4(const std::string& interface);  // its first one, "192.168.1.50/24"; or ""
+
 std::string primary_ipv4();  // of the interface with the default route; "" without one
 std::set<std::string> global_ipv6_addrs();  // compressed, lower case
 

@@ -3,6 +3,7 @@
 #include <sys/socket.h>
 
 #include <new>
+#include <utility>
 
 #include "platform/clock.h"
 #include "platform/errors.h"
@@ -28,7 +29,13 @@ Utf8Names::Utf8Names() {
     before_ = ::uselocale(utf8);  // without that locale nothing changes
 }
 
-Transfer::Transfer(double timeout) : timeout_(timeout), curl_(new_handle(), curl_easy_cleanup) {
+Transfer::Transfer(double timeout)
+    : timeout_(timeout),
+      loop_(nullptr, curl_multi_cleanup),
+      curl_(new_handle(), curl_easy_cleanup) {
+    loop_.reset(curl_multi_init());
+    if (!loop_ || curl_multi_add_handle(loop_.get(), curl_.get()) != CURLM_OK)
+        throw std::runtime_error("libcurl can't start");
     set(CURLOPT_ERRORBUFFER, error_);
     set(CURLOPT_NOSIGNAL, 1L);      // threads; leaves it to the program to ignore SIGPIPE
     set(CURLOPT_FORBID_REUSE, 1L);  // the goodbye to the server is under the time-out too
@@ -42,7 +49,7 @@ void Transfer::heard() {
     last_heard_ = steady_now();
 }
 
-// libcurl calls this at least once a second, whatever it is waiting for.
+// libcurl calls this in every round of run_until(), whatever it is waiting for.
 int Transfer::watch(void* self, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent) {
     auto& transfer = *static_cast<Transfer*>(self);
     if (received + sent != transfer.moved_) {
@@ -54,13 +61,38 @@ int Transfer::watch(void* self, curl_off_t, curl_off_t received, curl_off_t, cur
 }
 
 CURLcode Transfer::run() {
+    return *run_until([] { return false; });
+}
+
+std::optional<CURLcode> Transfer::run_until(const std::function<bool()>& enough) {
     heard();
     const Utf8Names names;
-    CURLcode code = curl_easy_perform(curl_.get());
-    curl_.reset();
+    enough_ = &enough;
+    if (std::exchange(rests_, false)) curl_easy_pause(curl_.get(), CURLPAUSE_CONT);
+    for (int running = 1;; curl_multi_poll(loop_.get(), nullptr, 0, 250, nullptr)) {
+        if (curl_multi_perform(loop_.get(), &running) != CURLM_OK)
+            throw std::runtime_error("libcurl has failed");
+        if (!running) break;
+        if (enough()) return {};
+    }
+    const CURLcode code = close();
     if (thrown_) std::rethrow_exception(thrown_);
     if ((code == CURLE_ABORTED_BY_CALLBACK && timed_out_) || code == CURLE_OPERATION_TIMEDOUT)
         throw TimeoutError("timed out");
+    return code;
+}
+
+void Transfer::rest_if_enough() {
+    if (!(*enough_)()) return;
+    rests_ = true;
+    curl_easy_pause(curl_.get(), CURLPAUSE_RECV);
+}
+
+CURLcode Transfer::close() {
+    int left = 0;
+    const CURLMsg* message = curl_multi_info_read(loop_.get(), &left);
+    const CURLcode code = message ? message->data.result : CURLE_FAILED_INIT;
+    curl_.reset();
     return code;
 }
 

@@ -6,7 +6,9 @@
 #include <locale.h>
 
 #include <exception>
+#include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 
 namespace zarn {
@@ -42,6 +44,12 @@ class Transfer {
     // Once. Throws what a callback threw, or a TimeoutError; any other failure is the caller's to
     // judge. The connection is closed when it returns, and no callback runs any more.
     CURLcode run();
+    // The same in steps: goes on until `enough`, which is asked whenever something has come and
+    // four times a second, and returns nothing, or to the end. Between two steps the server has to
+    // wait; that time isn't held against it.
+    std::optional<CURLcode> run_until(const std::function<bool()>& enough);
+    // For a callback that has taken a piece: leaves the next ones at the server when that is enough.
+    void rest_if_enough();
     std::string reason(CURLcode code) const;
 
     // Runs the C++ part of a callback. False when it returned false or threw, which has to end the
@@ -60,14 +68,18 @@ class Transfer {
 
   private:
     void heard();
+    CURLcode close();
     static int watch(void* self, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent);
 
     const double timeout_;
     double last_heard_ = 0;
     curl_off_t moved_ = 0;
     bool timed_out_ = false;
+    const std::function<bool()>* enough_ = nullptr;
+    bool rests_ = false;
     std::exception_ptr thrown_;
     char error_[CURL_ERROR_SIZE] = "";
+    std::unique_ptr<CURLM, decltype(&curl_multi_cleanup)> loop_;  // outlives the transfer in it
     std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> curl_;
 };
 

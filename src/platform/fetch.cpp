@@ -7,12 +7,16 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <utility>
 
+#include "platform/clock.h"
 #include "platform/curl.h"
 #include "platform/text.h"
 
 namespace zarn {
 namespace {
+
+constexpr size_t PIECE = 64 << 10;  // of a body that is read in steps
 
 // --- Inner addresses ---
 
@@ -115,8 +119,8 @@ class Url {
 
 class Exchange {
   public:
-    Exchange(const Url& url, const FetchOptions& options, bool follow)
-        : options_(options), follow_(follow), transfer_(options.timeout) {
+    Exchange(const Url& url, const FetchOptions& options)
+        : options_(options), transfer_(options.timeout) {
         result_.url = url.text();
         transfer_.set(CURLOPT_URL, result_.url);
         transfer_.set(CURLOPT_PROTOCOLS_STR, "http,https");
@@ -133,11 +137,22 @@ class Exchange {
         transfer_.set(CURLOPT_OPENSOCKETDATA, this);
     }
 
-    FetchResult run() {
-        CURLcode code = transfer_.run();
-        if (code == CURLE_OK || ended_) return std::move(result_);
+    const FetchResult& head() {
+        if (!has_head_) go_on([this] { return has_head_; });
+        return result_;
+    }
+    FetchResult all() {
+        go_on([] { return false; });
+        return std::move(result_);
+    }
+    // Receives until `enough` or to the end.
+    void go_on(const std::function<bool()>& enough) {
+        if (over_) return;
+        const auto code = transfer_.run_until(enough);
+        over_ = code.has_value();
+        if (!over_ || *code == CURLE_OK || ended_) return;
         if (blocked_) throw BlockedAddress("host resolves to a disallowed address");
-        throw ValueError(transfer_.reason(code));
+        throw ValueError(transfer_.reason(*code));
     }
 
     // Where the answer sends us, or "".
@@ -167,7 +182,9 @@ class Exchange {
     }
     static size_t on_piece(char* data, size_t, size_t size, void* self) {
         auto& exchange = *static_cast<Exchange*>(self);
-        return exchange.transfer_.guard([&] { return exchange.piece({data, size}); }) ? size : 0;
+        if (!exchange.transfer_.guard([&] { return exchange.piece({data, size}); })) return 0;
+        exchange.transfer_.rest_if_enough();
+        return size;
     }
     static curl_socket_t open_public_socket(void* self, curlsocktype use, curl_sockaddr* address) {
         if (is_inner_address(address_text(&address->addr))) {
@@ -197,7 +214,8 @@ class Exchange {
     }
 
     bool head_done() {
-        if (follow_ && !target(result_).empty()) return end();  // its body is for nobody
+        has_head_ = true;
+        if (options_.redirects > 0 && !target(result_).empty()) return end();  // a body for nobody
         auto length = parse_int(result_.headers.get("Content-Length"));
         if (length && options_.method != "HEAD")
             check_size(uint64_t(std::max(*length, int64_t(0))));
@@ -223,13 +241,14 @@ class Exchange {
         return false;
     }
 
-    const FetchOptions& options_;
-    const bool follow_;
+    const FetchOptions options_;
     Transfer transfer_;
     CurlList headers_;
     FetchResult result_;
     uint64_t received_ = 0;
     bool in_head_ = false;
+    bool has_head_ = false;
+    bool over_ = false;
     bool ended_ = false;  // by us, on purpose
     bool blocked_ = false;
 };
@@ -244,6 +263,27 @@ void adapt(FetchOptions& options, int status, bool same_origin) {
     }
     if (same_origin) return;
     for (auto secret : {"Authorization", "Cookie"}) options.headers.remove(secret);
+}
+
+// Follows redirects to the answer itself. Its head is there, its body still to come.
+std::unique_ptr<Exchange> begin(const std::string& address, const FetchOptions& wanted) {
+    FetchOptions options = wanted;
+    Url url(address);
+    if (!url.is_web()) throw ValueError("only http and https URLs can be fetched");
+    for (int left = options.redirects;; left--) {
+        // One inner address refuses the whole host, even if another one would answer first.
+        if (options.public_only && std::ranges::any_of(addresses_of(url.host()), is_inner_address))
+            throw BlockedAddress("host resolves to a disallowed address");
+        auto exchange = std::make_unique<Exchange>(url, options);
+        const FetchResult& answer = exchange->head();
+        const auto target = Exchange::target(answer);
+        if (target.empty() || wanted.redirects <= 0) return exchange;
+        if (left <= 0) throw ValueError("too many redirects");
+        const auto origin = url.origin();
+        url.follow(target);
+        if (!url.is_web()) throw RefusedRedirect(answer.status);
+        adapt(options, answer.status, url.origin() == origin);
+    }
 }
 
 }  // namespace
@@ -270,23 +310,50 @@ bool is_public_host(const std::string& host) {
     }
 }
 
-FetchResult fetch(const std::string& address, const FetchOptions& wanted) {
-    FetchOptions options = wanted;
-    Url url(address);
-    if (!url.is_web()) throw ValueError("only http and https URLs can be fetched");
-    for (int left = options.redirects;; left--) {
-        // One inner address refuses the whole host, even if another one would answer first.
-        if (options.public_only && std::ranges::any_of(addresses_of(url.host()), is_inner_address))
-            throw BlockedAddress("host resolves to a disallowed address");
-        auto result = Exchange(url, options, wanted.redirects > 0).run();
-        auto target = Exchange::target(result);
-        if (target.empty() || wanted.redirects <= 0) return result;
-        if (left <= 0) throw ValueError("too many redirects");
-        auto origin = url.origin();
-        url.follow(target);
-        if (!url.is_web()) throw ValueError("disallowed redirect scheme");
-        adapt(options, result.status, url.origin() == origin);
-    }
+std::optional<std::string> resolve_url(const std::string& base, const std::string& link) try {
+    Url url(base);
+    url.follow(link);
+    return url.text();
+} catch (const ValueError&) {
+    return {};
+}
+
+FetchResult fetch(const std::string& url, const FetchOptions& options) {
+    return begin(url, options)->all();
+}
+
+struct FetchStream::State {
+    std::string piece;
+    bool was_read = false;
+    std::unique_ptr<Exchange> exchange;
+};
+
+FetchStream::FetchStream(const std::string& url, FetchOptions options)
+    : state_(std::make_unique<State>()) {
+    state_->piece.reserve(PIECE);
+    options.on_body = [&piece = state_->piece](std::string_view bytes) {
+        piece += bytes;
+        return true;
+    };
+    state_->exchange = begin(url, options);
+}
+FetchStream::~FetchStream() = default;
+
+const FetchResult& FetchStream::head() const {
+    return state_->exchange->head();
+}
+
+std::string_view FetchStream::read(const std::function<bool()>& wanted) {
+    std::string& piece = state_->piece;
+    if (std::exchange(state_->was_read, true)) piece.clear();
+    const double moment = steady_now() + 0.25;
+    bool go_on = true;
+    state_->exchange->go_on([&] {
+        // One more read has to fit in.
+        const bool full = piece.size() > PIECE - CURL_MAX_WRITE_SIZE;
+        return full || (!piece.empty() && steady_now() > moment) || !(go_on = wanted());
+    });
+    return go_on ? std::string_view(piece) : std::string_view();
 }
 
 }  // namespace zarn

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 
@@ -41,10 +42,34 @@ struct BlockedAddress : ValueError {
     using ValueError::ValueError;
 };
 
+// The last answer points to something else than http and https.
+struct RefusedRedirect : ValueError {
+    explicit RefusedRedirect(int status)
+        : ValueError("disallowed redirect scheme"), status(status) {}
+    int status;
+};
+
 // Only http and https. A whole answer of any status is a result. No answer, or one that breaks off,
 // is a ValueError with the reason; a time-out a TimeoutError; an address that `public_only` refuses
 // a BlockedAddress.
 FetchResult fetch(const std::string& url, const FetchOptions& options = {});
+
+// The same for a body that may be endless: it comes at the pace of its reader, and what isn't asked
+// for waits at the server. Holds one piece of it in memory.
+class FetchStream {
+  public:
+    // Returns when status and headers are there. `on_body` isn't used.
+    explicit FetchStream(const std::string& url, FetchOptions options = {});
+    ~FetchStream();  // closes the connection
+    const FetchResult& head() const;
+    // The next 64 KiB, or less when they take longer than a moment; valid until the next call.
+    // Nothing at the end, nor when `wanted`, asked a few times a second, says no.
+    std::string_view read(const std::function<bool()>& wanted);
+
+  private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
 
 struct UrlParts {
     std::string scheme;  // lower case, as the host
@@ -52,6 +77,8 @@ struct UrlParts {
     std::string path;    // percent-encoded
 };
 std::optional<UrlParts> parse_url(const std::string& url);  // nothing for what is no absolute URL
+// What a link in the document at `base` leads to; nothing for links such as "data:...".
+std::optional<std::string> resolve_url(const std::string& base, const std::string& link);
 
 // Loopback, private, link-local, shared, reserved, multicast, unspecified, or no address at all. An
 // IPv4-mapped IPv6 address counts as its IPv4 form.

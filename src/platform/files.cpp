@@ -130,6 +130,24 @@ std::string real_path(const std::string& path) {
     return resolved.empty() ? "/" : resolved;
 }
 
+std::vector<std::string> real_paths(const std::vector<std::string>& paths) {
+    std::unordered_map<std::string, std::string> parents;
+    std::vector<std::string> result;
+    result.reserve(paths.size());
+    for (const std::string& path : paths) {
+        const std::string name = base_name(path), parent = parent_path(path);
+        const bool is_plain = path.starts_with('/') && !name.empty() && name != "." && name != "..";
+        if (!is_plain || link_target(c_path(path))) {
+            result.push_back(real_path(path));
+            continue;
+        }
+        const auto [known, is_new] = parents.try_emplace(parent);
+        if (is_new) known->second = real_path(parent);
+        result.push_back(join_path(known->second, name));
+    }
+    return result;
+}
+
 bool is_within(std::string_view path, std::string_view folder) {
     if (folder == "/") return path.starts_with('/');
     return path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == '/');

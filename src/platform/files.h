@@ -43,6 +43,8 @@ std::pair<std::string, std::string> split_extension(std::string_view name);
 // Absolute, without links, "." and "..", also where the end of the path is missing or a dangling
 // link. All confinement of paths rests on it. A ValueError for what is longer than any path.
 std::string real_path(const std::string& path);
+// The same for many at once: what they have in common is looked at once.
+std::vector<std::string> real_paths(const std::vector<std::string>& paths);
 bool is_within(std::string_view path, std::string_view folder);  // the folder itself or below it
 
 std::optional<struct stat> stat_of(const std::string& path);   // follows links; nothing if missing
@@ -82,6 +84,7 @@ void replace_file(const std::string& path, std::string_view text, std::optional<
 // The same for what is better written piece by piece.
 void replace_file(const std::string& path, const std::function<void(int file)>& write,
                   std::optional<mode_t> mode = {});
+void replace_link(const std::string& path, const std::string& target);  // or a file by a link
 // Returns when everything written to that folder's file system is on the disk.
 void flush_disk(const std::string& folder);
 void make_folders(const std::string& path);  // with missing parents; an existing folder is fine
@@ -132,6 +135,8 @@ Published publish(Spool spool, const std::string& folder, const std::string& nam
 // its owners, groups, modes and times; returns the name used. To another disk it is copied, and the
 // source goes when the copy is whole; what somebody changed or added meanwhile stays behind.
 std::string publish(const std::string& path, const std::string& folder, const std::string& name);
+// Removes what a power cut left of such copies, in the background. Comes before the first of them.
+void remove_cut_copies();
 // Moves to exactly that path; false when the name is taken.
 bool move_to(const std::string& path, const std::string& target);
 

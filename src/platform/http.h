@@ -129,15 +129,18 @@ class Request {
     std::string host_name() const;  // without the port and IPv6 brackets
     std::string root_url() const;   // "https://host:8443/"
 
-    // The body, in one of these forms; the first to be asked for reads it.
-    const Values& form();            // also the text fields of a multipart body
-    std::vector<FilePart>& files();  // file parts, spooled to unlinked files
-    FilePart* file(std::string_view field);
+    // The body, in one of these forms; the first to be asked for reads it. Files come in only where
+    // a handler asks for them: everywhere else they are refused with 400.
+    const Values& form();                             // also the text fields of a multipart body
     const std::string& text(size_t most = 16 << 20);  // 413 beyond `most`
     json body_json(size_t most = 16 << 20);           // whatever the content type; null if not JSON
+    // The first file of that field, spooled to an unlinked file; others are passed over. `admit`
+    // hears how large it becomes before each piece is written, and throws when that is too much.
+    using Admit = std::function<void(uint64_t size)>;
+    std::optional<FilePart> file(std::string_view field, const Admit& admit = {});
     // Gives the bytes of each file part to a function of the caller's, for what must not lie on the
-    // disk as it came. The part's spool stays empty. Text fields that came before it are in form()
-    // by then; without a function the part is passed over.
+    // disk as it came. Text fields that came before it are in form() by then; without a function
+    // the part is passed over.
     using PartOpener = std::function<PartWriter(const FilePart& part)>;
     void receive(const PartOpener& open);
 
@@ -148,7 +151,6 @@ class Request {
     bool body_taken_ = false;
     bool form_read_ = false;
     Values form_;
-    std::vector<FilePart> files_;
     std::string text_;
 };
 

@@ -13,7 +13,7 @@ namespace {
 
 constexpr size_t MOST_FORM = 16 << 20;  // bytes of all text fields together
 constexpr size_t MOST_FIELDS = 100000;  // each costs far more memory than it takes up in the body
-constexpr size_t MOST_FILES = 1000;     // each holds a descriptor
+constexpr size_t MOST_FILES = 1000;     // each may hold a descriptor
 constexpr size_t MOST_HEADER_LINE = 16 << 10;
 constexpr size_t BUFFER = 256 << 10;
 
@@ -154,15 +154,17 @@ const Values& Request::form() {
     return form_;
 }
 
-std::vector<FilePart>& Request::files() {
-    read_form();
-    return files_;
-}
-
-FilePart* Request::file(std::string_view field) {
-    for (FilePart& part : files())
-        if (part.field == field) return &part;
-    return nullptr;
+std::optional<FilePart> Request::file(std::string_view field, const Admit& admit) {
+    std::optional<FilePart> file;
+    receive([&](const FilePart& part) -> PartWriter {
+        if (file || part.field != field) return {};
+        file = {part.field, part.filename, part.content_type, new_spool(spool_folder())};
+        return [&](std::string_view piece) {
+            if (admit) admit(file->spool.size + piece.size());
+            file->spool.write(piece);
+        };
+    });
+    return file;
 }
 
 const std::string& Request::text(size_t most) {
@@ -204,7 +206,12 @@ void Request::receive(const PartOpener& open) {
 void Request::read_form() {
     if (form_read_) return;
     std::string type = content_type();
-    if (type == "multipart/form-data" && !body_taken_) read_multipart({});
+    if (type == "multipart/form-data" && !body_taken_)
+        read_multipart([](const FilePart& part) -> PartWriter {
+            // An empty field for a file comes with the form.
+            if (!part.filename.empty()) fail(400);
+            return {};
+        });
     if (type == "application/x-www-form-urlencoded") {
         const std::string& body = text(MOST_FORM);
         if (size_t(std::count(body.begin(), body.end(), '&')) > MOST_FIELDS) fail(413);
@@ -220,9 +227,9 @@ void Request::read_multipart(const PartOpener& open) {
     if (!body_) return;
 
     MultipartReader reader(body_, *boundary);
-    size_t text_bytes = 0;
+    size_t text_bytes = 0, files = 0;
     for (Headers header; reader.next(header);) {
-        if (form_.items().size() >= MOST_FIELDS || files_.size() >= MOST_FILES) fail(413);
+        if (form_.items().size() >= MOST_FIELDS || files >= MOST_FILES) fail(413);
         std::string disposition = header.get("content-disposition");
         std::string field = parameter(disposition, "name").value_or("");
         auto filename = filename_of(disposition);
@@ -236,21 +243,11 @@ void Request::read_multipart(const PartOpener& open) {
             form_.add(field, std::move(text));
             continue;
         }
-        FilePart part{field, *filename, header.get("content-type"), {}};
-        PartWriter write;
-        if (open)
-            write = open(part);
-        else
-            part.spool = new_spool(spool_folder());
-        for (auto piece = reader.read(); !piece.empty(); piece = reader.read()) {
-            if (write)
-                write(piece);
-            else if (!open)
-                part.spool.write(piece);
-        }
-        if (write) write({});
-        // Only now: half a file must never look like a whole one.
-        files_.push_back(std::move(part));
+        files++;
+        const PartWriter write = open({field, *filename, header.get("content-type"), {}});
+        for (auto piece = reader.read(); !piece.empty(); piece = reader.read())
+            if (write) write(piece);
+        if (write) write({});  // only now: half a file must never look like a whole one
     }
 }
 

@@ -11,6 +11,7 @@
 
 #include "platform/clock.h"
 #include "platform/files.h"
+#include "platform/throw_sites.h"
 
 namespace zarn {
 namespace {
@@ -107,6 +108,8 @@ void write_log(LogLevel level, const std::string& message, const std::string& de
         write_line(2, "the log file can't be written\n");
 }
 
+std::string (*tell_place_of)(const void* exception) = nullptr;
+
 std::string describe_exception() {
     try {
         throw;
@@ -116,7 +119,9 @@ std::string describe_exception() {
         std::string text =
             (status == 0 ? name : typeid(error).name()) + std::string(": ") + error.what();
         std::free(name);
-        return text;
+        const std::string place =
+            tell_place_of ? tell_place_of(dynamic_cast<const void*>(&error)) : "";
+        return place.empty() ? text : text + " in " + place;
     } catch (...) {
         return "an exception of unknown type";
     }

@@ -1,4 +1,5 @@
 // How files get their final name: complete, flushed, and never over something that is there.
+#include <dirent.h>
 #include <fcntl.h>
 #include <sys/sendfile.h>
 #include <sys/xattr.h>
@@ -15,13 +16,16 @@
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/text.h"
+#include "platform/threads.h"
 
 namespace zarn {
 namespace {
 
+constexpr const char* HIDDEN = ".tmp-";
+
 std::string hidden_path(const std::string& folder) {
     std::random_device random;
-    return join_path(folder, format(".tmp-%08x%08x", random(), random()));
+    return join_path(folder, format("%s%08x%08x", HIDDEN, random(), random()));
 }
 
 void check(int result, const std::string& path) {
@@ -163,13 +167,28 @@ void copy_extras(const std::string& from, const std::string& to) {
     }
 }
 
+// A link beside the spooled files, for as long as a copy is being made: it leads to what a power
+// cut leaves behind. On a full disk there may be no room for it, and moving things away helps.
+class CopyNote {
+  public:
+    explicit CopyNote(const std::string& copy) : path_(join_path(spool_folder(), base_name(copy))) {
+        const std::string target = join_path(real_path(parent_path(copy)), base_name(copy));
+        if (::symlink(target.c_str(), path_.c_str()) == 0) flush_folder(spool_folder());
+    }
+    ~CopyNote() { ::unlink(path_.c_str()); }
+    CopyNote(const CopyNote&) = delete;
+
+  private:
+    std::string path_;
+};
+
 // A copy of a file or a whole folder, below a hidden folder that only root can enter. Others may be
 // changing the source, and could put a link in the place of a folder: both sides are reached from
 // open folders only. What somebody writes to or removes meanwhile isn't in the copy.
 class Copy {
   public:
     Copy(const std::string& source, const std::string& folder)
-        : source_(source), from_(source), hidden_(hidden_path(folder)) {
+        : source_(source), from_(source), hidden_(hidden_path(folder)), note_(hidden_.path) {
         check(::mkdir(hidden_.path.c_str(), 0700), folder);
         try {
             target_ = open_file(hidden_.path, O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
@@ -294,6 +313,7 @@ class Copy {
     std::string source_;
     Held from_;
     Held hidden_;
+    CopyNote note_;
     Fd target_;  // the hidden folder
     std::vector<Folder> folders_;
     std::vector<uint64_t> marks_;
@@ -323,6 +343,21 @@ std::string publish_copy(int file, const std::string& folder, const std::string&
 std::string the_spool_folder = "/tmp";
 
 }  // namespace
+
+void remove_cut_copies() {
+    std::vector<std::string> notes;
+    for (const Entry& entry : list_folder(spool_folder()))
+        if (entry.type == DT_LNK && entry.name.starts_with(HIDDEN))
+            notes.push_back(join_path(spool_folder(), entry.name));
+    if (notes.empty()) return;
+    start_thread("left-over copies", [notes] {
+        for (const std::string& note : notes) {
+            char copy[PATH_MAX] = {};
+            check(int(::readlink(note.c_str(), copy, sizeof copy - 1)), note);
+            if (base_name(copy) == base_name(note) && remove_tree(Held(copy))) remove_file(note);
+        }
+    });
+}
 
 void set_spool_folder(const std::string& folder) {
     the_spool_folder = folder;
@@ -426,6 +461,17 @@ void replace_file(const std::string& path, const std::function<void(int file)>& 
     } catch (...) {
         ::unlink(hidden.c_str());
         throw;
+    }
+    flush_folder(join_path(parent_path(path), "."));
+}
+
+void replace_link(const std::string& path, const std::string& target) {
+    const std::string hidden = hidden_path(parent_path(path));
+    check(::symlink(c_path(target), hidden.c_str()), path);
+    if (::rename(hidden.c_str(), c_path(path)) != 0) {
+        const int error = errno;
+        ::unlink(hidden.c_str());
+        throw OsError(error, path);
     }
     flush_folder(join_path(parent_path(path), "."));
 }

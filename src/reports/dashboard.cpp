@@ -42,7 +42,8 @@ Response index() {
     const std::string me = session().text("user");
     const bool admin = accounts::is_admin();
     // Whoever has just made room gets access back with this very view.
-    const auto quota = admin ? std::nullopt : storage::quota_on_view(me);
+    const auto quota =
+        admin ? std::nullopt : storage::apply_quota_enforcement(me, storage::Age::lately);
     const bool suspended = quota && quota->suspended;
     const storage::Owners owners;
     return web::page(

@@ -1,14 +1,56 @@
+#include <algorithm>
+#include <mutex>
+
 #include "core/constants.h"
 #include "core/settings.h"
 #include "core/texts.h"
 #include "files/download_links.h"
 #include "files/hours.h"
 #include "files/upload_links.h"
+#include "host/public_dl.h"
 #include "platform/fetch.h"
+#include "platform/log.h"
 #include "platform/text.h"
 #include "settings/settings_page.h"
 
 namespace zarn::settings {
+namespace {
+
+// A form that is sent twice would find its own port in use.
+std::mutex& changing_port() {
+    static std::mutex& lock = *new std::mutex;
+    return lock;
+}
+
+void store_port(bool on, const json& port) {
+    CONFIG.update([&](json_object& all) {
+        all["public_dl_enabled"] = on;
+        remove_member(all, "public_dl_port");
+        if (!port.is_null()) all["public_dl_port"] = port;
+    });
+    save_config();
+}
+
+// Changes settings and host together, or says why neither has changed.
+std::string change_port(bool on, const json& port) {
+    const bool was_on = host::public_dl_enabled();
+    const json former = CONFIG.get("public_dl_port");
+    store_port(on, port);
+    try {
+        host::apply_public_dl();
+        return "";
+    } catch (const std::runtime_error& error) {
+        store_port(was_on, former);
+        try {
+            host::apply_public_dl();  // it may have come half the way
+        } catch (const std::runtime_error& again) {
+            log_warning("public-dl: the former settings don't apply either: %s", again);
+        }
+        return error.what();
+    }
+}
+
+}  // namespace
 
 json_object download_link_values() {
     return {{"hours", files::dl_hours_display()}};
@@ -22,22 +64,55 @@ void save_download_links() {
     flash(t("dl_settings_saved"));
 }
 
-json_object upload_link_values() {
-    return {{"on", files::upload_links_enabled()}, {"hours", files::upload_link_hours_default()}};
+json_object public_port_values() {
+    return {{"on", host::public_dl_enabled()},
+            {"port", host::public_dl_port()},
+            {"uploads_on", files::upload_links_enabled()},
+            {"hours", files::upload_link_hours_default()}};
+}
+
+void save_public_port() {
+    std::lock_guard guard(changing_port());
+    const bool on = ticked("public_dl_enable");
+    std::string typed = sent("public_dl_port");
+    if (typed.empty()) typed = std::to_string(host::public_dl_port());
+    if (on && !(host::public_dl_enabled() && parse_int(typed) == host::public_dl_port()))
+        if (const std::string error = host::public_dl_port_error(typed); !error.empty())
+            return flash(format("Port not allowed: %s.", error), "err");
+    // When it is switched off, the port is kept for the next time.
+    const json port = on ? json(*parse_int(typed)) : CONFIG.get("public_dl_port");
+    if (const std::string error = change_port(on, port); !error.empty())
+        return flash("Could not apply the public link port: " + error, "err");
+    flash(
+        format("Public link port %s on :%d.", on ? "ENABLED" : "disabled", host::public_dl_port()));
+    log_warning("public-dl port %s on :%d by %s", on ? "enabled" : "disabled",
+                host::public_dl_port(), session().text("user"));
 }
 
 void save_upload_links() {
     double hours = parse_real(sent("upload_link_hours")).value_or(UPLOAD_HOURS_DEFAULT);
-    if (!std::isfinite(hours)) hours = UPLOAD_HOURS_DEFAULT;
-    hours = std::clamp<double>(hours, 1, UPLOAD_LINK_MAX_HOURS);
+    if (!(hours <= UPLOAD_LINK_MAX_HOURS)) hours = UPLOAD_LINK_MAX_HOURS;  // "nan", too
+    hours = std::max(hours, 1.0);
+    const bool on = ticked("upload_links_enable");
     CONFIG.update([&](json_object& all) {
-        all["upload_links_enabled"] = ticked("upload_links_enable");
+        all["upload_links_enabled"] = on;
         all["upload_link_hours"] = files::shown_hours(hours);
     });
     save_config();
-    flash(format("Upload links %s (default %s h).",
-                 files::upload_links_enabled() ? "ENABLED" : "disabled",
+    flash(format("Upload links %s (default %s h).", on ? "ENABLED" : "disabled",
                  dump_json(files::upload_link_hours_default())));
+
+    std::lock_guard guard(changing_port());
+    if (!on || host::public_dl_enabled()) return;
+    if (const std::string error = change_port(true, CONFIG.get("public_dl_port")); !error.empty())
+        return flash(
+            "Upload links are on, but the public link port could not be opened "
+            "automatically: " +
+                error,
+            "err");
+    flash(format("Public link port turned on automatically on :%d.", host::public_dl_port()));
+    log_warning("public-dl port auto-enabled on :%d by %s (upload links)", host::public_dl_port(),
+                session().text("user"));
 }
 
 json_object public_address_values() {

@@ -3,7 +3,8 @@
 // `form`.
 //
 // A new card is one line of the table in settings_page.cpp, a function that gives its template's
-// values, and one for each of its forms, which ends in a message.
+// values, and one for each of its forms, which ends in a message
+// or throws Answered with a page of its own.
 #pragma once
 
 #include <string>
@@ -29,7 +30,8 @@ void send_test_mail();
 // --- link_cards.cpp ---
 json_object download_link_values();
 void save_download_links();
-json_object upload_link_values();
+json_object public_port_values();
+void save_public_port();
 void save_upload_links();
 json_object public_address_values();
 void save_public_address();
@@ -43,6 +45,26 @@ json_object quota_grace_values();
 void save_quota_grace();
 json_object logging_values();
 void save_logging();
+
+// --- host_cards.cpp ---
+json_object time_values();
+void save_time_zone();
+void save_time_servers();
+void sync_clock();
+json_object network_values();
+void save_network();
+
+// --- media_cards.cpp ---
+json_object cast_values();
+void save_cast();
+json_object streaming_values();
+void save_streaming();
+
+// --- firewall_cards.cpp ---
+json_object certificate_values();
+void request_certificate();
+json_object firewall_values();
+void save_firewall();
 
 // --- update_card.cpp ---
 json_object update_values();

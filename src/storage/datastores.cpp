@@ -5,8 +5,8 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <map>
 #include <memory>
-#include <set>
 
 #include "core/constants.h"
 #include "platform/files.h"
@@ -15,13 +15,13 @@
 namespace zarn::storage {
 namespace {
 
-std::set<std::string> mount_points() {
-    std::set<std::string> points;
+std::map<std::string, std::string> mount_points() {  // and the device of each
+    std::map<std::string, std::string> points;
     std::unique_ptr<FILE, int (*)(FILE*)> table(setmntent("/proc/self/mounts", "re"), endmntent);
     std::vector<char> buffer(8192);
     mntent entry{};
     while (table && getmntent_r(table.get(), &entry, buffer.data(), int(buffer.size())))
-        points.insert(entry.mnt_dir);
+        points[entry.mnt_dir] = entry.mnt_fsname;
     return points;
 }
 
@@ -35,6 +35,10 @@ bool is_datastore_name(std::string_view name) {
     return DS_RE.matches(name);
 }
 
+bool is_datastore_path(std::string_view path) {
+    return parent_path(path) == STORAGE_ROOT && is_datastore_name(base_name(path));
+}
+
 std::vector<Datastore> configured_datastores() {
     std::vector<Datastore> stores;
     if (!exists(FSTAB)) return stores;
@@ -46,7 +50,9 @@ std::vector<Datastore> configured_datastores() {
         if (!is_datastore_name(store.name)) continue;
         store.mount = real_path(store.mount);  // as the system lists it
         if (parent_path(store.mount) != STORAGE_ROOT) continue;
-        store.online = mounted.contains(store.mount);
+        const auto disk_there = mounted.find(store.mount);
+        store.online = disk_there != mounted.end();
+        if (store.online) store.device = disk_there->second;
         struct statvfs disk {};
         if (store.online && statvfs(store.mount.c_str(), &disk) == 0) {
             store.total = disk.f_blocks * disk.f_frsize;

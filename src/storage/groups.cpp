@@ -25,15 +25,6 @@ std::string group_name(gid_t gid) {
     return found ? found->gr_name : "";
 }
 
-std::optional<gid_t> group_id(const std::string& name) {
-    std::vector<char> buffer(65536);
-    group entry{}, *found = nullptr;
-    int error = getgrnam_r(name.c_str(), &entry, buffer.data(), buffer.size(), &found);
-    if (!found && error && error != ENOENT) throw OsError(error, name);
-    if (!found) return {};
-    return found->gr_gid;
-}
-
 // "" for an account that doesn't exist, or whose group doesn't.
 std::string primary_group(const std::string& account) {
     std::vector<char> buffer(65536);
@@ -62,6 +53,15 @@ std::string tenant_group(const std::string& tenant) {
     return "tg-" + cut(name, 18) + "-" + hex(sha1("tg|" + name)).substr(0, 8);
 }
 
+std::optional<gid_t> group_id(const std::string& name) {
+    std::vector<char> buffer(65536);
+    group entry{}, *found = nullptr;
+    int error = getgrnam_r(name.c_str(), &entry, buffer.data(), buffer.size(), &found);
+    if (!found && error && error != ENOENT) throw OsError(error, name);
+    if (!found) return {};
+    return found->gr_gid;
+}
+
 bool group_exists(const std::string& name) {
     return group_id(name).has_value();
 }
@@ -86,26 +86,6 @@ std::string storage_group(const Owners& owners, const std::string& path,
     if (!account.empty()) return acct_group(account);
     auto name = tenant_group(owners.owning_tenant_of(path));
     return group_exists(name) ? name : FTP_GROUP;
-}
-
-Ownership ownership_for(const Owners& owners, const std::string& path, mode_t file_mode) {
-    auto account = owners.account(owners.owning_account(path));
-    if (!account) return {};
-    return {account->uid,
-            group_id(storage_group(owners, path, account->name)).value_or(account->gid), file_mode};
-}
-
-void give_to(const std::string& real_path, const Ownership& owner) {
-    try {
-        if (!give_to(open_real(real_path, O_PATH), owner)) throw_errno();
-    } catch (const OsError& error) {
-        log_warning("could not give %s to its owner: %s", real_path, error.reason());
-    }
-}
-
-bool give_to(const Fd& entry, const Ownership& owner) {
-    return ::fchownat(entry.get(), "", owner.user, owner.group, AT_EMPTY_PATH) == 0 &&
-           ::chmod(path_of(entry).c_str(), owner.mode) == 0;
 }
 
 int migrate_tenant_groups() {

@@ -2,14 +2,17 @@
 // everything the panel creates in its home. The shared group stands in where that one is missing.
 #pragma once
 
+#include <sys/types.h>
+
+#include <optional>
 #include <string>
 
-#include "platform/files.h"
 #include "storage/owners.h"
 
 namespace zarn::storage {
 
 std::string tenant_group(const std::string& tenant);  // only the name
+std::optional<gid_t> group_id(const std::string& group);
 bool group_exists(const std::string& group);
 std::string ensure_tenant_group(const std::string& tenant);  // creates it when missing
 std::string acct_group(const std::string& account);
@@ -17,11 +20,6 @@ std::string acct_group(const std::string& account);
 // The group that something at `path` must get: the account's when there is one, else its tenant's.
 std::string storage_group(const Owners& owners, const std::string& path,
                           const std::string& account = "");
-
-// Owner, group and mode for something new at `path`, ready for publish() and give_to().
-Ownership ownership_for(const Owners& owners, const std::string& path, mode_t file_mode = 0640);
-void give_to(const std::string& real_path, const Ownership& owner);  // refusals are logged
-bool give_to(const Fd& entry, const Ownership& owner);               // opened with O_PATH
 
 // One-time move of older accounts into their tenants' groups. Throws when some couldn't be moved.
 int migrate_tenant_groups();

@@ -11,6 +11,7 @@
 
 #include "accounts/users.h"
 #include "core/constants.h"
+#include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "storage/paths.h"
@@ -48,6 +49,14 @@ std::optional<FtpAccount> ask_system(const std::string& name) {
     getpwnam_r(name.c_str(), &entry, buffer.data(), buffer.size(), &found);
     if (!found) return {};
     return account_of(entry);
+}
+
+// Another text after every change of the file.
+std::string version_of(const std::string& path) {
+    const auto status = stat_of(path);
+    if (!status) return "";
+    return format("%d %d %d.%d", status->st_ino, status->st_size, status->st_mtim.tv_sec,
+                  status->st_mtim.tv_nsec);
 }
 
 bool is_usable_name(const std::string& name) {
@@ -90,9 +99,9 @@ void userlist_remove(const std::string& username) {
     write_userlist(names);
 }
 
-Owners::Owners() {
+Owners::Found::Found(const std::vector<std::string>& tenants) {
     auto users = read_passwd();
-    std::unordered_map<std::string, std::string> real_homes;  // by how the host names them
+    std::vector<std::string> homes;
     for (auto& name : read_userlist()) {
         FtpAccount account;
         account.name = name;
@@ -100,36 +109,71 @@ Owners::Owners() {
             account = user->second;
         else if (auto other = ask_system(name))
             account = *other;
-        if (account.has_unix_user) {
-            account.real_home = real_path(account.home);
-            real_homes[account.home] = account.real_home;
-        }
-        by_name_[name] = accounts_.size();
-        accounts_.push_back(std::move(account));
+        if (account.has_unix_user) homes.push_back(account.home);
+        by_name[name] = accounts.size();
+        accounts.push_back(std::move(account));
     }
-    for (FtpAccount& account : accounts_) {
+    const std::vector<std::string> real = real_paths(homes);
+    std::unordered_map<std::string, std::string> real_homes;  // by how the host names them
+    for (size_t i = 0; i < homes.size(); i++) real_homes[homes[i]] = real[i];
+    for (FtpAccount& account : accounts) {
         if (!account.has_unix_user) continue;
+        account.real_home = real_homes[account.home];
         // Who lives further up can put a link in the place of this home. It must not make other
         // people's folders this account's.
         for (auto above = parent_path(account.home); above.size() > 1; above = parent_path(above))
             if (auto outer = real_homes.find(above);
                 outer != real_homes.end() && !is_within(account.real_home, outer->second))
                 account.real_home = account.home;
-        account_homes_[account.real_home] = account.name;
+        account_homes[account.real_home] = account.name;
     }
-    for (auto& tenant : accounts::tenant_names())
-        tenant_homes_[real_path(join_path(STORAGE_ROOT, tenant))] = tenant;
+    std::vector<std::string> folders;
+    for (auto& tenant : tenants) folders.push_back(join_path(STORAGE_ROOT, tenant));
+    folders = real_paths(folders);
+    for (size_t i = 0; i < folders.size(); i++) tenant_homes[folders[i]] = tenants[i];
+}
+
+Owners::Owners() {
+    constexpr double LIFETIME = 10;  // of what is known about links
+    struct Last {
+        std::mutex lock;
+        std::string userlist, passwd, root;
+        std::vector<std::string> tenants;
+        double looked = 0;
+        std::shared_ptr<const Found> found;
+    };
+    static Last& last = *new Last;
+    // Before they are read: a change in between is seen by the next one.
+    const double started = steady_now();
+    const std::string userlist = version_of(USERLIST_FILE), passwd = version_of("/etc/passwd");
+    const std::vector<std::string> tenants = accounts::tenant_names();
+    {
+        std::lock_guard lock(last.lock);
+        if (last.found && started - last.looked < LIFETIME && last.root == STORAGE_ROOT &&
+            last.userlist == userlist && last.passwd == passwd && last.tenants == tenants) {
+            found_ = last.found;
+            return;
+        }
+    }
+    found_ = std::make_shared<Found>(tenants);
+    std::lock_guard lock(last.lock);
+    last.userlist = userlist;
+    last.passwd = passwd;
+    last.root = STORAGE_ROOT;
+    last.tenants = tenants;
+    last.looked = started;
+    last.found = found_;
 }
 
 const FtpAccount* Owners::account(std::string_view name) const {
-    auto found = by_name_.find(std::string(name));
-    return found == by_name_.end() ? nullptr : &accounts_[found->second];
+    auto found = found_->by_name.find(std::string(name));
+    return found == found_->by_name.end() ? nullptr : &found_->accounts[found->second];
 }
 
 std::string Owners::owning_account(const std::string& path) const {
     for (std::string at = real_path(path); at.starts_with(STORAGE_ROOT); at = parent_path(at)) {
-        auto owner = account_homes_.find(at);
-        if (owner != account_homes_.end()) return owner->second;
+        auto owner = found_->account_homes.find(at);
+        if (owner != found_->account_homes.end()) return owner->second;
         if (at == STORAGE_ROOT || at == "/") break;
     }
     return "";
@@ -138,23 +182,23 @@ std::string Owners::owning_account(const std::string& path) const {
 std::string Owners::owning_tenant_of(const std::string& path) const {
     if (path.empty()) return "";
     for (std::string at = real_path(path); at.size() > 1; at = parent_path(at)) {
-        auto owner = tenant_homes_.find(at);
-        if (owner != tenant_homes_.end()) return owner->second;
+        auto owner = found_->tenant_homes.find(at);
+        if (owner != found_->tenant_homes.end()) return owner->second;
     }
     return "";
 }
 
 bool Owners::is_account_root(const std::string& path) const {
-    return account_homes_.contains(real_path(path));
+    return found_->account_homes.contains(real_path(path));
 }
 bool Owners::is_tenant_home(const std::string& path) const {
-    return tenant_homes_.contains(real_path(path));
+    return found_->tenant_homes.contains(real_path(path));
 }
 
 std::vector<std::string> Owners::accounts_under(const std::string& path) const {
     std::string prefix = real_path(path) + "/";
     std::vector<std::string> names;
-    for (auto& [home, name] : account_homes_)
+    for (auto& [home, name] : found_->account_homes)
         if (home.starts_with(prefix)) names.push_back(name);
     std::sort(names.begin(), names.end());
     return names;
@@ -175,7 +219,7 @@ std::vector<std::string> Owners::tenant_ftp_accounts(std::string_view tenant) co
     std::vector<std::string> names;
     std::string home =
         join_path(STORAGE_ROOT, tenant.empty() ? std::string(1, '\0') : std::string(tenant));
-    for (auto& account : accounts_)
+    for (auto& account : found_->accounts)
         if (account.has_unix_user && is_within(account.real_home, home))
             names.push_back(account.name);
     return names;

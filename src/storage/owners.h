@@ -3,9 +3,12 @@
 //
 // An `Owners` is one look at the FTP user list, the host's accounts and the web users. Make one per
 // request or listing and ask it as often as you like; make a new one after changing any of them.
+// That is cheap, as nothing is read twice that hasn't changed. A link that somebody puts in place
+// of a home by hand may go unnoticed for ten seconds.
 #pragma once
 
 #include <map>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -24,7 +27,9 @@ class Owners {
   public:
     Owners();
 
-    const std::vector<FtpAccount>& accounts() const { return accounts_; }  // in the list's order
+    const std::vector<FtpAccount>& accounts() const {
+        return found_->accounts;
+    }  // in the list's order
     const FtpAccount* account(std::string_view name) const;
 
     // The account whose home is nearest at or above a path within the storage; "" for none.
@@ -40,10 +45,14 @@ class Owners {
     std::vector<std::string> tenant_ftp_accounts(std::string_view tenant) const;
 
   private:
-    std::vector<FtpAccount> accounts_;
-    std::map<std::string, size_t> by_name_;
-    std::map<std::string, std::string> account_homes_;  // folder to account
-    std::map<std::string, std::string> tenant_homes_;   // folder to tenant
+    struct Found {
+        std::vector<FtpAccount> accounts;
+        std::map<std::string, size_t> by_name;
+        std::map<std::string, std::string> account_homes;  // folder to account
+        std::map<std::string, std::string> tenant_homes;   // folder to tenant
+        explicit Found(const std::vector<std::string>& tenants);
+    };
+    std::shared_ptr<const Found> found_;
 };
 
 // The FTP service's list of the accounts that may log in: the register of the panel's FTP accounts.

@@ -35,25 +35,6 @@ std::mutex& quota_lock() {
     return lock;
 }
 
-// What is known of a user's usage without looking again.
-struct Usage {
-    uint64_t measured = 0;
-    double started = 0, took = 0;  // of that measurement
-    uint64_t stored = 0;           // by the panel, ever
-    uint64_t stored_before = 0;    // when the measurement began
-    bool is_young() const { return took > 0 && steady_now() - started < 20 * took; }
-    uint64_t bytes() const { return measured + stored - stored_before; }
-};
-struct UsageTable {
-    std::mutex lock;
-    std::map<std::string, Usage> users;
-};
-
-UsageTable& usage_table() {
-    static UsageTable& table = *new UsageTable;
-    return table;
-}
-
 double number_in(const json& value) {
     if (const auto text = value.if_string()) return parse_real(*text).value_or(0);
     return real_of(value);
@@ -64,17 +45,6 @@ double share(uint64_t used, uint64_t total) {
     return parse_real(format("%.1f", std::min(100.0, percent))).value_or(0);
 }
 
-QuotaStatus status_at(const std::string& tenant, uint64_t used) {
-    QuotaStatus status;
-    status.cap = user_quota_bytes(tenant);
-    status.used = used;
-    status.over = status.cap > 0 && status.used > status.cap;
-    status.suspended = truthy(accounts::user_value(tenant, "ftp_suspended"));
-    status.used_h = human(double(status.used));
-    if (status.cap) status.cap_h = human(double(status.cap));
-    return status;
-}
-
 // Whether there is anything to do: a tool for each account would keep the pages waiting, and one
 // that was deleted meanwhile must not count as a failure.
 bool can_be_locked_as(const std::string& account, bool locked) {
@@ -82,12 +52,6 @@ bool can_be_locked_as(const std::string& account, bool locked) {
     spwd entry{}, *found = nullptr;
     getspnam_r(account.c_str(), &entry, buffer.data(), buffer.size(), &found);
     return found && (found->sp_pwdp[0] == '!') != locked;
-}
-
-// For pages, which needn't know it to the second.
-uint64_t shown_storage_bytes(const std::string& user) {
-    const auto sizes = shown_sizes({join_path(STORAGE_ROOT, user), vault_dir_for(user)});
-    return sizes[0] + sizes[1];
 }
 
 void set_suspended(const std::string& tenant, bool suspended) {
@@ -146,12 +110,21 @@ void restore_within_grace(const std::string& tenant) {
 }
 
 void run_sweeper() {
-    constexpr int MAINTENANCE_EVERY = 30, COMPACTION_EVERY = 720;
-    for (int pass = 1;; pass++) {
-        std::this_thread::sleep_for(std::chrono::seconds(QUOTA_SWEEP_SECS));
+    constexpr double AN_HOUR = 3600, A_DAY = 86400;
+    constexpr int REST = 10;  // times as long as it worked: the disks are there for the backups
+    double maintained = steady_now(), compacted = maintained, worked = 0;
+    for (;;) {
+        std::this_thread::sleep_for(
+            std::chrono::duration<double>(std::max<double>(QUOTA_SWEEP_SECS, REST * worked)));
+        const double started = steady_now();
         try {
             sweep_quotas();
-            if (pass % MAINTENANCE_EVERY == 0) db_maintenance(pass % COMPACTION_EVERY == 0);
+            worked = steady_now() - started;
+            if (started - maintained < AN_HOUR) continue;
+            maintained = started;
+            const bool compact = started - compacted >= A_DAY;
+            if (compact) compacted = started;
+            db_maintenance(compact);
         } catch (...) {
             log_exception("quota sweeper loop error");
         }
@@ -168,49 +141,28 @@ uint64_t user_quota_bytes(const std::string& user) {
 }
 
 uint64_t user_storage_bytes(const std::string& user) {
-    if (user.empty()) throw ValueError("no user, no storage");
-    UsageTable& table = usage_table();
-    const double started = steady_now();
-    const uint64_t stored_before = [&] {
-        std::lock_guard lock(table.lock);
-        return table.users[user].stored;
-    }();
-    const uint64_t bytes = home_and_vault_size(user);
-    std::lock_guard lock(table.lock);
-    Usage& usage = table.users[user];
-    usage.measured = bytes;
-    usage.started = started;
-    usage.took = steady_now() - started;
-    usage.stored_before = stored_before;
-    return bytes;
+    return usage_of_user(user, Age::now).bytes;
 }
 
-std::optional<int64_t> quota_remaining(const std::string& user) {
+std::optional<int64_t> quota_remaining(const std::string& user, Age age) {
     const uint64_t quota = user_quota_bytes(user);
     if (quota == 0) return {};
-    return int64_t(quota) - int64_t(user_storage_bytes(user));
+    return int64_t(quota) - int64_t(usage_of_user(user, age).bytes);
+}
+
+Reservation room_for(const std::string& user) {
+    return Reservation("user " + user, [user](Age age) -> std::optional<int64_t> {
+        const uint64_t quota = user_quota_bytes(user);
+        if (quota == 0) return {};
+        Usage used = usage_of_user(user, age);
+        // Nobody is refused for a file that was counted twice.
+        if (used.unsure && age == Age::now) used = usage_of_user(user, age);
+        return int64_t(quota) - int64_t(used.bytes + used.unsure);
+    });
 }
 
 bool quota_would_exceed(const std::string& user, uint64_t bytes) {
-    const uint64_t quota = user_quota_bytes(user);
-    if (quota == 0) return false;
-    {
-        UsageTable& table = usage_table();
-        std::lock_guard lock(table.lock);
-        const Usage& known = table.users[user];
-        if (known.is_young() && bytes <= quota && known.bytes() <= quota - bytes) return false;
-    }
-    const uint64_t used = user_storage_bytes(user);
-    return used > quota || bytes > quota - used;
-}
-
-bool quota_would_exceed(uint64_t bytes) {
-    return quota_would_exceed(session().text("user"), bytes);
-}
-
-void quota_stored(const std::string& user, uint64_t bytes) {
-    std::lock_guard lock(usage_table().lock);
-    usage_table().users[user].stored += bytes;
+    return !room_for(user).reserve(bytes);
 }
 
 json_object QuotaStatus::as_json() const {
@@ -218,8 +170,15 @@ json_object QuotaStatus::as_json() const {
             {"suspended", suspended}, {"used_h", used_h}, {"cap_h", cap_h}};
 }
 
-QuotaStatus tenant_quota_status(const std::string& tenant) {
-    return status_at(tenant, user_storage_bytes(tenant));
+QuotaStatus tenant_quota_status(const std::string& tenant, Age age) {
+    QuotaStatus status;
+    status.cap = user_quota_bytes(tenant);
+    status.used = usage_of_user(tenant, age).bytes;
+    status.over = status.cap > 0 && status.used > status.cap;
+    status.suspended = truthy(accounts::user_value(tenant, "ftp_suspended"));
+    status.used_h = human(double(status.used));
+    if (status.cap) status.cap_h = human(double(status.cap));
+    return status;
 }
 
 int quota_grace_days() {
@@ -235,14 +194,14 @@ json_object storage_usage(const std::string& wanted_root, const std::string& use
     const uint64_t quota = user.empty() ? 0 : user_quota_bytes(user);
     if (quota) {
         total = quota;
-        used = shown_storage_bytes(user);
+        used = usage_of_user(user, Age::lately).bytes;
         free = used < quota ? quota - used : 0;
     } else {
         struct statvfs disk {};
         if (statvfs(c_path(STORAGE_ROOT), &disk) != 0) throw_errno(STORAGE_ROOT);
         total = disk.f_blocks * disk.f_frsize;
         free = disk.f_bavail * disk.f_frsize;
-        used = root == STORAGE_ROOT ? storage_used_bytes() : shown_sizes({root})[0];
+        used = root == STORAGE_ROOT ? storage_used_bytes() : usage_of(root, Age::lately).bytes;
         if (root == STORAGE_ROOT)
             for (const Datastore& store : configured_datastores())
                 if (store.online && store.total) {
@@ -271,9 +230,10 @@ bool set_ftp_locked(const std::vector<std::string>& accounts, bool locked) {
     return all;
 }
 
-std::optional<QuotaStatus> apply_quota_enforcement(const std::string& tenant) {
+std::optional<QuotaStatus> apply_quota_enforcement(const std::string& tenant, Age age) {
     if (!accounts::is_tenant(tenant)) return {};
-    QuotaStatus status = tenant_quota_status(tenant);
+    QuotaStatus status = tenant_quota_status(tenant, age);
+    if (age != Age::now && (status.over || status.suspended)) status = tenant_quota_status(tenant);
     const bool in_grace = now() < number_in(accounts::user_value(tenant, "quota_grace_until"));
     const auto enforce = [&] {
         if (!accounts::is_tenant(tenant)) return;  // deleted during the measurement
@@ -298,19 +258,6 @@ std::optional<QuotaStatus> apply_quota_enforcement(const std::string& tenant) {
     return status;
 }
 
-std::optional<QuotaStatus> quota_on_view(const std::string& tenant) {
-    constexpr double NOTICED = 1;  // seconds
-    const Usage known = [&] {
-        std::lock_guard lock(usage_table().lock);
-        return usage_table().users[tenant];
-    }();
-    if (accounts::is_tenant(tenant) && known.took > NOTICED && known.is_young())
-        if (const QuotaStatus status = status_at(tenant, known.bytes());
-            !status.over && !status.suspended)
-            return status;
-    return apply_quota_enforcement(tenant);
-}
-
 Reenabled reenable_ftp(const std::string& tenant) {
     if (tenant_quota_status(tenant).over) return Reenabled::still_over;
     Reenabled result = Reenabled::partly;
@@ -328,7 +275,11 @@ void with_quota_lock(const std::function<void()>& work) {
 }
 
 void sweep_quotas() {
+    // So that the administrator's home page finds its figures ready.
+    expect_questions(folders_on_pages(Owners(), STORAGE_ROOT));
     for (const std::string& tenant : accounts::tenant_names()) {
+        if (!user_quota_bytes(tenant) && !truthy(accounts::user_value(tenant, "ftp_suspended")))
+            continue;
         try {
             apply_quota_enforcement(tenant);
         } catch (...) {
@@ -354,7 +305,7 @@ std::vector<std::string> quota_vault_alert() {
     for (const json& name : listed.get_array()) {
         const std::string tenant = text_of(name);
         const uint64_t quota = user_quota_bytes(tenant);
-        if (quota && shown_storage_bytes(tenant) > quota)
+        if (quota && usage_of_user(tenant, Age::lately).bytes > quota)
             kept.push_back(tenant);
         else
             settled.insert(tenant);

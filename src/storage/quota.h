@@ -12,21 +12,20 @@
 
 #include "platform/json.h"
 #include "storage/owners.h"
+#include "storage/usage.h"
 
 namespace zarn::storage {
 
 uint64_t user_quota_bytes(const std::string& user);    // 0: no quota
-uint64_t user_storage_bytes(const std::string& user);  // home and vault, measured now
+uint64_t user_storage_bytes(const std::string& user);  // home and vault, counted now
 // Negative when over; nothing without a quota.
-std::optional<int64_t> quota_remaining(const std::string& user);
+std::optional<int64_t> quota_remaining(const std::string& user, Age age = Age::now);
 
-// Whether storing that many bytes more would pass the quota. Refuses only after a fresh
-// measurement; allows on a young one plus what was stored since, so a thousand small uploads cost a
-// few walks.
+// For what is on its way to a user, who may be anybody: administrators have all the room there is.
+Reservation room_for(const std::string& user);
+// Whether storing that many bytes more would pass the quota, with all that is on its way. Holds
+// nothing: whoever goes on to store something reserves room.
 bool quota_would_exceed(const std::string& user, uint64_t bytes);
-bool quota_would_exceed(uint64_t bytes);  // for the signed-in user
-// Tell it of everything that the panel stores for a user, so that young measurements stay true.
-void quota_stored(const std::string& user, uint64_t bytes);
 
 struct QuotaStatus {
     uint64_t used = 0, cap = 0;
@@ -34,15 +33,15 @@ struct QuotaStatus {
     std::string used_h, cap_h;  // as shown; cap_h empty without a quota
     json_object as_json() const;
 };
-QuotaStatus tenant_quota_status(const std::string& tenant);
+QuotaStatus tenant_quota_status(const std::string& tenant, Age age = Age::now);
 int quota_grace_days();
 // The storage gauge: total used capped free pct. For a root, or against the quota of a user.
 json_object storage_usage(const std::string& root = "", const std::string& user = "");
 
-// Measures a tenant and locks or unlocks its accounts. Nothing for a name that is no tenant.
-std::optional<QuotaStatus> apply_quota_enforcement(const std::string& tenant);
-// The same for a page, which waits for no large tree while a young measurement says all is well.
-std::optional<QuotaStatus> quota_on_view(const std::string& tenant);
+// Locks or unlocks a tenant's accounts, never without having counted what he has now. Where an
+// answer of that age says that there is nothing to do, it is enough. Nothing for a name that is no
+// tenant.
+std::optional<QuotaStatus> apply_quota_enforcement(const std::string& tenant, Age age = Age::now);
 // True when all went well.
 bool set_ftp_locked(const std::vector<std::string>& accounts, bool locked);
 

@@ -11,15 +11,8 @@
 
 namespace zarn::storage {
 
-// The bytes below each folder, 0 for what isn't one, as they are from now on: callers that ask for
-// the same folders while a walk is running share the next one.
-std::vector<uint64_t> dir_sizes(const std::vector<std::string>& folders);
-uint64_t dir_size(const std::string& folder);
-uint64_t home_and_vault_size(const std::string& user);  // also measures for the user's home page
-
-// For pages: what any walk found lately, at most some twenty times as long ago as that walk took.
-// Only the others are measured.
-std::vector<uint64_t> shown_sizes(const std::vector<std::string>& folders);
+// The folders whose sizes a home page shows: what lies in `root`, and the accounts' homes below it.
+std::vector<std::string> folders_on_pages(const Owners& owners, const std::string& root);
 
 // Rows for the pages, of what lies below `root`: by default what the signed-in user may touch. The
 // first listing measures for all of them.

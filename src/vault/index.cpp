@@ -8,31 +8,39 @@
 #include "platform/http.h"
 #include "platform/text.h"
 #include "storage/vault_names.h"
+#include "vault/keys.h"
 
 namespace zarn::vault {
 
-std::string vault_dir() {
-    return storage::vault_dir_for(session().text("user"));
-}
+namespace {
 
-std::string blob_path(const std::string& id) {
-    return join_path(vault_dir(), id + ".tv");
-}
-std::string index_path() {
-    return join_path(vault_dir(), ".zarnvault.idx");
-}
-
-bool has_index() {
-    return stat_of(index_path()).has_value();
-}
-
-std::unique_lock<std::mutex> lock_vault() {
+std::unique_lock<std::mutex> lock_of(const std::string& user) {
     static std::mutex table_lock;
     static auto& locks = *new std::map<std::string, std::mutex>;
     std::unique_lock table(table_lock);
-    std::mutex& own = locks[session().text("user")];
+    std::mutex& own = locks[user];
     table.unlock();
     return std::unique_lock(own);
+}
+
+}  // namespace
+
+Vault::Vault() : user(session().text("user")), folder(storage::vault_dir_for(user)) {}
+
+std::string Vault::blob(const std::string& id) const {
+    return join_path(folder, id + ".tv");
+}
+std::string Vault::index() const {
+    return join_path(folder, ".zarnvault.idx");
+}
+
+bool Vault::has_index() const {
+    return stat_of(index()).has_value();
+}
+
+std::string Vault::readable(const std::string& path, const Key& key) const {
+    const std::string copy = storage::copy_of(path);
+    return is_file(copy) && !opens_with(path, key) && opens_with(copy, key) ? copy : path;
 }
 
 json_object read_index(const std::string& path, const Key& key) {
@@ -41,9 +49,9 @@ json_object read_index(const std::string& path, const Key& key) {
     return index.get_object();
 }
 
-json_object vault_read_index(const Key& key) {
+json_object vault_read_index(const Vault& vault, const Key& key) {
     try {
-        return read_index(index_path(), key);
+        return read_index(vault.readable(vault.index(), key), key);
     } catch (const ValueError&) {
         return {};
     } catch (const OsError&) {
@@ -51,27 +59,35 @@ json_object vault_read_index(const Key& key) {
     }
 }
 
-void vault_write_index(const Key& key, const json_object& index) {
-    ::chmod(c_path(vault_dir()), 0700);  // for nobody else to enter
+HeldVault::HeldVault() : lock_(lock_of(user)) {}
+
+std::optional<OpenVault> OpenVault::unlocked() {
+    HeldVault held;
+    const auto key = vault_get_key();
+    if (!key) return {};
+    return OpenVault(std::move(held), *key);
+}
+
+void OpenVault::write_index(const json_object& index) const {
+    ::chmod(c_path(folder), 0700);  // for nobody else to enter
     const std::string text = dump_json(index);
     std::string_view left = text;
     const auto next = [&] { return std::exchange(left, {}); };
     replace_file(
-        index_path(), [&](int file) { vault_encrypt(key, next, file); }, 0600);
+        this->index(), [&](int file) { vault_encrypt(key, next, file); }, 0600);
 }
 
-void vault_update_index(const Key& key, const std::function<void(json_object&)>& mutate) {
+void OpenVault::update_index(const std::function<void(json_object&)>& mutate) const {
     json_object index;
     if (has_index()) {
         try {
-            index = read_index(index_path(), key);
+            index = read_index(this->index(), key);
         } catch (const ValueError& error) {
-            throw std::runtime_error(
-                format("the index of %s can't be read: %s", vault_dir(), error));
+            throw std::runtime_error(format("the index of %s can't be read: %s", folder, error));
         }
     }
     mutate(index);
-    vault_write_index(key, index);
+    write_index(index);
 }
 
 }  // namespace zarn::vault

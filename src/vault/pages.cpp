@@ -50,7 +50,7 @@ void forget_vault() {
 
 json_array files_in(const Key& key) {
     std::vector<std::pair<std::string, json>> files;  // by what they are sorted
-    for (const auto& [id, entry] : vault_read_index(key)) {
+    for (const auto& [id, entry] : vault_read_index(Vault(), key)) {
         const std::string name = text_of(member(entry, "name"), "?");
         const int64_t size = int_of(member(entry, "size"));
         files.emplace_back(lower(name), json{{"id", id}, {"name", name}, {"size", size}});
@@ -74,19 +74,19 @@ Response vault_page() {
 }
 
 Response vault_create() {
-    const auto lock = lock_vault();
+    HeldVault held;
     if (has_vault()) return refused("vault_exists_err");
     if (const auto problem = problem_of_new_passphrase(); !problem.empty()) return refused(problem);
 
     const auto made = vault_new_meta(request().form().get("pass"));
-    const Key& key = made.second;
     // Deriving a key takes a while: a deleted tenant must leave no folder behind.
     if (auto ended = web::enforce_session_epoch()) return *ended;
     // The index first: a vault whose index is under another key could never take a file.
-    make_folders(vault_dir());
-    vault_write_index(key, {});
+    const OpenVault vault(std::move(held), made.second);
+    make_folders(vault.folder);
+    vault.write_index({});
     try {
-        accounts::change_user(session().text("user"),
+        accounts::change_user(vault.user,
                               [&](json_object& record) { record["vault"] = made.first; });
     } catch (const std::exception&) {
         // It must not take files either: at the next start it would be unknown.
@@ -97,17 +97,17 @@ Response vault_create() {
         }
         throw;
     }
-    vault_put_key(key);
+    vault_put_key(vault.key);
     flash(t("vault_created"));
     return to_page();
 }
 
 Response vault_unlock() {
-    const auto lock = lock_vault();
+    HeldVault held;
     if (!has_vault()) return to_page();
-    const auto key = open_vault(request().form().get("pass"));
-    if (!key) return refused("vault_bad_pass");
-    vault_put_key(*key);
+    const auto vault = open_vault(std::move(held), request().form().get("pass"));
+    if (!vault) return refused("vault_bad_pass");
+    vault_put_key(vault->key);
     return to_page();
 }
 
@@ -117,24 +117,24 @@ Response vault_lock() {
 }
 
 Response vault_reset() {
-    const auto lock = lock_vault();
+    const HeldVault vault;
     vault_forget_key();
-    drop_keys_of(session().text("user"));
+    drop_keys_of(vault.user);
     // The record last: as long as it is there, an interrupted reset can be repeated.
-    if (!remove_tree(vault_dir()))
-        log_warning("some files of a reset vault stayed in %s", vault_dir());
+    if (!remove_tree(vault.folder))
+        log_warning("some files of a reset vault stayed in %s", vault.folder);
     forget_vault();
     flash(t("vault_reset_done"));
     return to_page();
 }
 
 Response vault_change() {
-    const auto lock = lock_vault();
+    HeldVault held;
     if (!has_vault() || !vault_get_key()) fail(403);
-    const auto old_key = open_vault(request().form().get("current"));
-    if (!old_key) return refused("vault_bad_pass");
+    auto vault = open_vault(std::move(held), request().form().get("current"));
+    if (!vault) return refused("vault_bad_pass");
     if (const auto problem = problem_of_new_passphrase(); !problem.empty()) return refused(problem);
-    if (!vault_change_pass(*old_key, request().form().get("pass")))
+    if (!vault_change_pass(*vault, request().form().get("pass")))
         return refused("vault_rekey_fail");
     flash(t("vault_pass_changed"));
     return to_page();

@@ -17,25 +17,27 @@
 namespace zarn::vault {
 namespace {
 
-std::string user() {
-    return session().text("user");
-}
-
 // In order, so that the index comes first: its name begins with a dot.
-std::vector<std::string> files_like(const char* pattern) {
+std::vector<std::string> files_like(const Vault& vault, const char* pattern) {
     std::vector<std::string> paths;
-    for (const Entry& entry : list_folder(vault_dir()))
+    for (const Entry& entry : list_folder(vault.folder))
         if (::fnmatch(pattern, entry.name.c_str(), 0) == 0)
-            paths.push_back(join_path(vault_dir(), entry.name));
+            paths.push_back(join_path(vault.folder, entry.name));
     std::sort(paths.begin(), paths.end());
     return paths;
 }
 
-// The copy of the index goes first: without it nobody can take the change for one to complete.
-void remove_copies() {
-    if (!is_folder(vault_dir())) return;
-    for (const char* pattern : {"*.rk", ".tmp-*"})  // the second kind is of an index half written
-        for (const std::string& path : files_like(pattern)) remove_file(path);
+// The copy of the index goes first: without it nobody can take the change for one to complete. What
+// stays is in nobody's way, and the next unlocking tries again: a disk that can only be read must
+// still be read.
+void remove_copies(const Vault& vault) {
+    try {
+        if (!is_folder(vault.folder)) return;
+        for (const char* pattern : {"*.rk", ".tmp-*"})  // the second is of an index half written
+            for (const std::string& path : files_like(vault, pattern)) remove_file(path);
+    } catch (const OsError& error) {
+        log_warning("copies of a passphrase change stay in %s: %s", vault.folder, error);
+    }
 }
 
 void copy_blob(const std::string& path, const Key& old_key, const Key& new_key) {
@@ -46,12 +48,12 @@ void copy_blob(const std::string& path, const Key& old_key, const Key& new_key) 
 }
 
 // Returns how many files were copied. `index` says which ones count.
-size_t copy_blobs(const json_object& index, const Key& old_key, const Key& new_key) {
-    copy_blob(index_path(), old_key, new_key);
+size_t copy_blobs(const OpenVault& vault, const json_object& index, const Key& new_key) {
+    copy_blob(vault.index(), vault.key, new_key);
     size_t copied = 1;
-    for (const std::string& path : files_like("*.tv")) {
+    for (const std::string& path : files_like(vault, "*.tv")) {
         try {
-            copy_blob(path, old_key, new_key);
+            copy_blob(path, vault.key, new_key);
             copied++;
         } catch (const ValueError& error) {
             // What a broken upload left behind must not stand in the way for ever.
@@ -62,8 +64,8 @@ size_t copy_blobs(const json_object& index, const Key& old_key, const Key& new_k
     return copied;
 }
 
-void check_index_copy(const json_object& index, const Key& new_key) {
-    const json_object after = read_index(storage::copy_of(index_path()), new_key);
+void check_index_copy(const Vault& vault, const json_object& index, const Key& new_key) {
+    const json_object after = read_index(storage::copy_of(vault.index()), new_key);
     const bool same = after.size() == index.size() &&
                       std::all_of(after.begin(), after.end(),
                                   [&](const auto& entry) { return index.contains(entry.key()); });
@@ -71,23 +73,32 @@ void check_index_copy(const json_object& index, const Key& new_key) {
         throw ValueError(format("index lists %d entries, expected %d", after.size(), index.size()));
 }
 
+// Whether each blob has its copy and each copy its blob. Earlier versions let people go on with the
+// old passphrase after an interrupted change: to complete it then would bring the index back to
+// what it was before, without the files stored since.
+bool copies_are_current(const Vault& vault) {
+    std::vector<std::string> wanted = files_like(vault, "*.tv");
+    for (std::string& path : wanted) path = storage::copy_of(path);
+    return wanted == files_like(vault, "*.tv.rk");
+}
+
 // Where this can't be saved it counts all the same, and is on the disk with the next settings that
 // can: until then the next start only finds a change to end or undo that already is.
-void end_change(const std::function<void(json_object& record)>& change) {
+void end_change(const Vault& vault, const std::function<void(json_object& record)>& change) {
     try {
-        accounts::change_user(user(), change);
+        accounts::change_user(vault.user, change);
     } catch (const std::exception& error) {
         log_warning("the settings couldn't be saved: %s", error);
     }
 }
 
 // False when this key can't complete the change: the vault is still under the old one.
-bool complete_change(const Key& new_key) {
+bool complete_change(const Vault& vault, const Key& new_key) {
     const auto opens = [&](const std::string& path) { return opens_with(path, new_key); };
-    const auto copies = files_like("*.rk");
+    const auto copies = files_like(vault, "*.rk");
     // Before the first step every copy must be good, the index's above all.
-    if (!opens(index_path()) && !(stat_of(storage::copy_of(index_path())) &&
-                                  std::all_of(copies.begin(), copies.end(), opens)))
+    if (!opens(vault.index()) && !(stat_of(storage::copy_of(vault.index())) &&
+                                   std::all_of(copies.begin(), copies.end(), opens)))
         return false;
 
     size_t done = 0;
@@ -98,84 +109,90 @@ bool complete_change(const Key& new_key) {
             if (::rename(copy.c_str(), blob.c_str()) != 0) throw_errno(copy);
             done++;
         }
-        flush_disk(vault_dir());  // also what was renamed before the panel was killed
+        flush_disk(vault.folder);  // also what was renamed before the panel was killed
     } catch (const OsError& error) {
         log_error(
             "vault re-key commit failed after %d/%d files for %s: %s — vault kept openable "
             "under either passphrase via vault_prev",
-            done, copies.size(), user(), error);
+            done, copies.size(), vault.user, error);
+        if (error.code == EROFS) return true;  // all can be read, in part from the copies
         throw;
     }
-    end_change([](json_object& record) { remove_member(record, "vault_prev"); });
+    end_change(vault, [](json_object& record) { remove_member(record, "vault_prev"); });
+    remove_copies(vault);
     return true;
 }
 
 // False when it is too late: the index is under the new key.
-bool undo_change(const Key& old_key) {
-    if (!opens_with(index_path(), old_key)) return false;
-    end_change([](json_object& record) {
+bool undo_change(const Vault& vault, const Key& old_key) {
+    if (!opens_with(vault.index(), old_key)) return false;
+    end_change(vault, [](json_object& record) {
         json previous = member(record, "vault_prev");
         if (previous.is_null()) return;  // it wasn't recorded yet
         record["vault"] = std::move(previous);
         remove_member(record, "vault_prev");
     });
-    remove_copies();
+    remove_copies(vault);
     return true;
 }
 
 }  // namespace
 
-std::optional<Key> open_vault(std::string_view passphrase) {
-    const json_object record = accounts::web_user(user());
+std::optional<OpenVault> open_vault(HeldVault held, std::string_view passphrase) {
+    const json_object record = accounts::web_user(held.user);
     const json& previous = member(record, "vault_prev");
-    if (const auto key = vault_key_from(passphrase, member(record, "vault")))
-        if (previous.is_null() || complete_change(*key)) {
-            remove_copies();  // those left are of a change that never got to its second step
-            return key;
+    if (const auto key = vault_key_from(passphrase, member(record, "vault"))) {
+        if (previous.is_null()) {
+            remove_copies(held);  // of a change that never got to its second step
+            return OpenVault(std::move(held), *key);
         }
+        if ((opens_with(held.index(), *key) || copies_are_current(held)) &&
+            complete_change(held, *key))
+            return OpenVault(std::move(held), *key);
+    }
     if (const auto key = vault_key_from(passphrase, previous)) {
-        if (undo_change(*key)) return key;
+        if (undo_change(held, *key)) return OpenVault(std::move(held), *key);
         flash(t("vault_pass_changed"));  // only the new one will do
     }
     return {};
 }
 
-bool vault_change_pass(const Key& old_key, std::string_view new_passphrase) {
+bool vault_change_pass(const OpenVault& vault, std::string_view new_passphrase) {
     const auto made = vault_new_meta(new_passphrase);
     const json& new_meta = made.first;
     const Key& new_key = made.second;
     const char* stage = "";
     size_t copied = 0, entries = 0;
     try {
-        if (!has_index()) {
-            if (!files_like("*.tv").empty())
+        if (!vault.has_index()) {
+            if (!files_like(vault, "*.tv").empty())
                 throw ValueError("no index was re-encrypted — the vault has no readable index");
-            vault_write_index(old_key, {});  // by it the next unlocking knows how far this came
+            vault.write_index({});  // by it the next unlocking knows how far this came
         }
-        const json_object index = read_index(index_path(), old_key);
+        const json_object index = read_index(vault.index(), vault.key);
         entries = index.size();
-        copied = copy_blobs(index, old_key, new_key);
+        copied = copy_blobs(vault, index, new_key);
         stage = " (index check failed)";
-        check_index_copy(index, new_key);
-        flush_disk(vault_dir());
+        check_index_copy(vault, index, new_key);
+        flush_disk(vault.folder);
     } catch (const std::exception& error) {
         log_warning("vault re-key aborted%s, nothing changed: %s", stage, error);
-        remove_copies();
+        remove_copies(vault);
         return false;
     }
 
-    drop_keys_of(user());
+    drop_keys_of(vault.user);
     try {
-        accounts::change_user(user(), [&](json_object& record) {
+        accounts::change_user(vault.user, [&](json_object& record) {
             json old_meta = member(record, "vault");
             record["vault_prev"] = std::move(old_meta);
             record["vault"] = new_meta;
         });
-        if (!complete_change(new_key)) throw ValueError("a copy doesn't open");
+        if (!complete_change(vault, new_key)) throw ValueError("a copy doesn't open");
     } catch (const std::exception& error) {
-        log_error("vault re-key of %s was interrupted: %s", user(), error);
-        if (!undo_change(old_key)) return true;
-        vault_put_key(old_key);
+        log_error("vault re-key of %s was interrupted: %s", vault.user, error);
+        if (!undo_change(vault, vault.key)) return true;
+        vault_put_key(vault.key);
         return false;
     }
     vault_put_key(new_key);

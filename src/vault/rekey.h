@@ -12,19 +12,17 @@
 #include <optional>
 #include <string_view>
 
-#include "vault/blob.h"
+#include "vault/index.h"
 
 namespace zarn::vault {
 
-// Both need the vault's lock.
-
-// The key, if the passphrase is right. After an interrupted change the new passphrase completes it,
-// the old one takes it back as long as no blob has been replaced.
-std::optional<Key> open_vault(std::string_view passphrase);
+// The vault, if the passphrase is right. After an interrupted change the new passphrase completes
+// it, the old one takes it back as long as no blob has been replaced.
+std::optional<OpenVault> open_vault(HeldVault held, std::string_view passphrase);
 
 // False when it failed and everything is as it was. Otherwise the new passphrase holds, and the
 // vault is unlocked in this session only; or nowhere, when the next unlocking has to end the
 // change.
-bool vault_change_pass(const Key& old_key, std::string_view new_passphrase);
+bool vault_change_pass(const OpenVault& vault, std::string_view new_passphrase);
 
 }  // namespace zarn::vault

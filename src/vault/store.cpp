@@ -18,27 +18,23 @@ namespace {
 constexpr size_t LONGEST_NAME = 255;
 constexpr uint64_t CHECK_EVERY = 1 << 20;
 
-// Answers 403 and 404 by itself.
-Key key_for(const std::string& bid) {
-    const auto key = vault_get_key();
-    if (!key) fail(403);
+void check_id(const std::string& bid) {
     if (bid.size() != 32 || bid.find_first_not_of("0123456789abcdef") != bid.npos) fail(404);
-    return *key;
 }
 
 }  // namespace
 
-IncomingFile::IncomingFile() : spool_(new_spool(vault_dir())) {
-    check_quota(1);
+IncomingFile::IncomingFile() : spool_(new_spool(Vault().folder)) {
+    need(1);
 }
 
-void IncomingFile::check_quota(uint64_t size) const {
-    if (storage::quota_would_exceed(size)) throw ValueError(t("quota_exceeded"));
+void IncomingFile::need(uint64_t size) {
+    if (!room_.reserve(size)) throw ValueError(t("quota_exceeded"));
 }
 
 void IncomingFile::write(std::string_view piece) {
-    if (blob_.size() + piece.size() > next_check_) {
-        check_quota(blob_.size() + piece.size());
+    need(blob_.size() + piece.size());
+    if (blob_.size() > next_check_) {
         next_check_ = blob_.size() + CHECK_EVERY;
         vault_get_key();  // in use for as long as files arrive
     }
@@ -46,18 +42,17 @@ void IncomingFile::write(std::string_view piece) {
 }
 
 void IncomingFile::vault_store(const std::string& name) {
-    check_quota(blob_.size());
+    need(blob_.size());
     // A large file takes its time: not while others wait for the lock.
     if (blob_.size() > CHECK_EVERY && ::fdatasync(spool_.fd.get()) != 0) throw_errno();
-    const auto lock = lock_vault();
-    const auto key = vault_get_key();
-    if (!key) throw ValueError(t("vault_locked"));
-    blob_.seal_for(*key);
+    const auto vault = OpenVault::unlocked();
+    if (!vault) throw ValueError(t("vault_locked"));
+    blob_.seal_for(vault->key);
 
-    const std::string id = hex(random_bytes(16)), path = blob_path(id);
-    publish(std::move(spool_), vault_dir(), base_name(path), {.mode = 0600});
+    const std::string id = hex(random_bytes(16)), path = vault->blob(id);
+    publish(std::move(spool_), vault->folder, base_name(path), {.mode = 0600});
     try {
-        vault_update_index(*key, [&](json_object& index) {
+        vault->update_index([&](json_object& index) {
             index[id] = {{"name", name.empty() ? "file" : cut(name, LONGEST_NAME)},
                          {"size", blob_.size()},
                          {"ts", now()}};
@@ -66,17 +61,21 @@ void IncomingFile::vault_store(const std::string& name) {
         remove_file(path);
         throw;
     }
-    storage::quota_stored(session().text("user"), blob_.size());
+    storage::count_stored(vault->folder, blob_.size());
 }
 
 Response vault_download(const std::string& bid) {
-    const Key key = key_for(bid);
-    const json_object index = vault_read_index(key);
+    const auto key = vault_get_key();
+    if (!key) fail(403);
+    check_id(bid);
+    const Vault vault;
+    const json_object index = vault_read_index(vault, *key);
     const json& entry = member(index, bid);
-    const std::string path = blob_path(bid);
+    const std::string path = vault.blob(bid);
     if (!truthy(entry) || !is_file(path)) fail(404);
 
-    const auto blob = std::make_shared<BlobReader>(key, open_file(path, O_RDONLY));
+    const auto blob =
+        std::make_shared<BlobReader>(*key, open_file(vault.readable(path, *key), O_RDONLY));
     Response response;
     response.headers = {
         {"Content-Type", "application/octet-stream"},
@@ -93,14 +92,14 @@ Response vault_download(const std::string& bid) {
 }
 
 Response vault_delete(const std::string& bid) {
-    key_for(bid);
-    const auto lock = lock_vault();
-    const Key key = key_for(bid);
-    vault_update_index(key, [&](json_object& index) {
+    const auto vault = OpenVault::unlocked();
+    if (!vault) fail(403);
+    check_id(bid);
+    vault->update_index([&](json_object& index) {
         // Before the new index is written: that may need the room. And what is still listed can be
         // deleted again, but a file that no index names would stay for ever.
         try {
-            remove_file(blob_path(bid));
+            remove_file(vault->blob(bid));
         } catch (const OsError& error) {
             log_warning("a deleted vault file stayed on the disk: %s", error);
         }

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "platform/http.h"
+#include "storage/quota.h"
 #include "vault/blob.h"
 
 namespace zarn::vault {
@@ -18,11 +19,12 @@ class IncomingFile {
     void vault_store(const std::string& name);  // once, after finish()
 
   private:
-    void check_quota(uint64_t size) const;
+    void need(uint64_t size);
 
     Spool spool_;
     BlobWriter blob_{spool_.fd.get()};
     uint64_t next_check_ = 0;
+    storage::Reservation room_ = storage::room_for(session().text("user"));
 };
 
 Response vault_download(const std::string& bid);  // GET /vault/dl/<bid>

@@ -12,6 +12,7 @@
 #include "platform/text.h"
 #include "vault/keys.h"
 #include "vault/store.h"
+#include "web/answers.h"
 
 namespace zarn::vault {
 namespace {
@@ -21,8 +22,7 @@ bool wants_json() {
 }
 
 Response answer(bool ok, const std::string& text, int status = 0) {
-    if (wants_json())
-        return json_response({{"ok", ok}, {"msg", text}}, status ? status : ok ? 200 : 400);
+    if (wants_json()) return web::told(ok, text, status);
     flash(text, ok ? "ok" : "err");
     return redirect(url_for("vault_page"));
 }
@@ -96,13 +96,10 @@ Response vault_upload() {
 }
 
 Response vault_upload_url() {
-    const auto refused = [](const std::string& error, int status) {
-        return json_response({{"ok", false}, {"error", error}}, status);
-    };
-    if (!vault_get_key()) return refused("Vault is locked.", 403);
+    if (!vault_get_key()) return web::refused("Vault is locked.", 403);
     const auto address = files::web_address(trim(request().form().get("url")));
-    if (!address) return refused("Only http/https links are supported.", 400);
-    if (!is_public_host(address->host)) return refused("That address is not allowed.", 400);
+    if (!address) return web::refused("Only http/https links are supported.");
+    if (!is_public_host(address->host)) return web::refused("That address is not allowed.");
     try {
         IncomingFile file;
         const std::string name =
@@ -111,10 +108,10 @@ Response vault_upload_url() {
         file.vault_store(name);
         return json_response({{"ok", true}});
     } catch (const ValueError& error) {
-        return refused(error.what(), 400);
+        return web::refused(error.what());
     } catch (const OsError& error) {
         log_warning("vault upload failed: %s", error);
-        return refused("write failed", 500);
+        return web::refused("write failed", 500);
     }
 }
 

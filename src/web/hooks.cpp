@@ -40,6 +40,17 @@ bool asks_for_sign_in() {
            has_gate(endpoint, admin_required);
 }
 
+// Whether the session began with the password that its user has now.
+bool is_current(const std::string& user) {
+    return accounts::is_web_user(user) &&
+           int_of(session().get("sev")) == int_of(accounts::user_value(user, "sess_epoch"));
+}
+
+bool is_idle() {
+    const int64_t seen = int_of(session().get("seen"));
+    return session_timeout_enabled() && seen && int64_t(now()) - seen > session_timeout_min() * 60;
+}
+
 std::optional<Response> end_session() {
     session().clear();
     // These need the token of the session that has just ended, now and after the next sign-in.
@@ -62,14 +73,15 @@ int session_timeout_min() {
 }
 
 // Names and passwords are short. Larger forms would fill the memory, and files the disk that
-// backups need, from anywhere. Those who bring more have shown a secret: their handlers judge the
-// length.
+// backups need, from anywhere. Handlers that know a secret to ask for first, or a lower limit,
+// judge by themselves.
 std::optional<Response> limit_strangers() {
     constexpr uint64_t MOST = 64 << 10;
     const Request& sent = request();
-    if (!session().text("user").empty() || sent.endpoint == "up_receive" ||
-        sent.endpoint == "pw_vault")
-        return {};
+    const std::string user = session().text("user");
+    // The hooks that end a session come later: until then an ended one looks like any other.
+    const bool signed_in = !user.empty() && is_current(user) && !is_idle();
+    if (signed_in || waives(sent, ANY_LENGTH)) return {};
     if (sent.content_length() > MOST || sent.headers.has("Transfer-Encoding")) fail(413);
     return {};
 }
@@ -87,10 +99,7 @@ std::optional<Response> track_ip_change() {
 
 std::optional<Response> enforce_session_epoch() {
     const std::string user = guarded_user();
-    if (user.empty()) return {};
-    if (accounts::is_web_user(user) &&
-        int_of(session().get("sev")) == int_of(accounts::user_value(user, "sess_epoch")))
-        return {};
+    if (user.empty() || is_current(user)) return {};
     return end_session();
 }
 
@@ -99,7 +108,7 @@ std::optional<Response> enforce_idle_timeout() {
         return {};
     const int64_t time = int64_t(now()), window = session_timeout_min() * 60,
                   seen = int_of(session().get("seen"));
-    if (seen && time - seen > window) return end_session();
+    if (is_idle()) return end_session();
     // Every write sends a new cookie: once in a while is enough.
     if (time - seen >= std::max<int64_t>(5, std::min<int64_t>(60, window / 4)))
         session().set("seen", time);

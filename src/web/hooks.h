@@ -16,6 +16,7 @@ enum Waiver : unsigned {
     OWES_TERMS = 4,     // the terms of use,
     OWES_UPDATE = 8,    // or an update
     OWES_ANYTHING = 14,
+    ANY_LENGTH = 16,  // the handler judges the length of the body
 };
 
 std::optional<Response> limit_strangers();        // to bodies that cost nothing

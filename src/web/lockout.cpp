@@ -6,6 +6,7 @@
 
 #include "core/constants.h"
 #include "platform/clock.h"
+#include "web/login_log.h"
 
 namespace zarn::web {
 namespace {
@@ -81,6 +82,22 @@ void login_record_ok(const std::string& key) {
 }
 int login_admit(const std::vector<std::string>& keys) {
     return sign_ins().admit(keys);
+}
+
+Claim::Claim(const std::string& door, const std::string& name)
+    : network_(door + "ip:" + client_network()),
+      pair_(door + "pair:" + client_network() + " " + name) {}
+
+int Claim::locked_for() const {
+    return std::max(login_locked_for(network_), login_locked_for(pair_));
+}
+void Claim::failed() const {
+    login_record_fail(network_);
+    login_record_fail(pair_);
+}
+void Claim::succeeded() const {
+    login_record_ok(network_);
+    login_record_ok(pair_);
 }
 
 AttemptLock::AttemptLock(const std::string& key)

@@ -41,6 +41,21 @@ void login_record_fail(const std::string& key);
 void login_record_ok(const std::string& key);
 int login_admit(const std::vector<std::string>& keys);
 
+// Somebody at a door ("" for the sign-in) who claims a name. Failures lock his network. Since a
+// success of his own clears that, they also lock this name for his network, and only a success with
+// that name clears it.
+class Claim {
+  public:
+    Claim(const std::string& door, const std::string& name);  // of the current request
+    int locked_for() const;                                   // seconds
+    void failed() const;
+    void succeeded() const;
+    const std::string& network() const { return network_; }  // for the AttemptLock
+
+  private:
+    std::string network_, pair_;
+};
+
 // Holds a key's attempts apart: between asking, checking and counting no other attempt with the
 // same key can slip through.
 class AttemptLock {

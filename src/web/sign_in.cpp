@@ -32,21 +32,21 @@ bool password_fits(const json_object& record, const std::string& password) {
 // Why this attempt is refused, in the words for its user; nothing when the password fits.
 std::optional<std::string> refusal(const std::string& user, const json_object& record,
                                    const std::string& password) {
-    const std::string ip = client_ip(), ip_key = "ip:" + client_network(),
-                      user_key = "user:" + user;
+    const std::string ip = client_ip(), user_key = "user:" + user;
+    const Claim claim("", user);
     // Asking, checking and counting hold together, or a burst of guesses passes before the first
     // counts.
-    const AttemptLock one_at_a_time(ip_key);
-    if (const int wait = login_locked_for(ip_key)) {
+    const AttemptLock one_at_a_time(claim.network());
+    if (const int wait = claim.locked_for()) {
         log_info("login LOCKED ip=%s user=%r wait=%ss", ip, user, wait);
         return wait_text(wait);
     }
     if (password_fits(record, password)) {
-        login_record_ok(ip_key);
+        claim.succeeded();
         login_record_ok(user_key);
         return {};
     }
-    login_record_fail(ip_key);
+    claim.failed();
     login_record_fail(user_key);
     log_info("login FAIL user=%r ip=%s", user, ip);
     const int wait = login_locked_for(user_key);

@@ -3,8 +3,11 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <thread>
+
 #include "admin/fixture.h"
 #include "core/db.h"
+#include "platform/clock.h"
 #include "storage/path_tokens.h"
 
 namespace zarn::admin {
@@ -85,6 +88,30 @@ TEST_F(Folders, MoveToAnotherDiskAsTheyAre) {
     EXPECT_EQ(move(admin, "alice/one", "datastore1"), "Folder 'one' moved." + rest);
     EXPECT_EQ(move_all(admin, {"alice/two"}, "datastore1"), "Moved 1 item(s)." + rest);
     EXPECT_TRUE(exists(at("alice/two/busy")));
+    run({"umount", at("datastore1")});
+}
+
+TEST_F(Folders, LeaveNoHalfCopyAfterAPowerCut) {
+    make_folders(at("datastore1"));
+    ASSERT_TRUE(run({"mount", "-t", "tmpfs", "disk", at("datastore1")}).ok());
+    make_folders(at("alice/many"));
+    for (int i = 0; i < 20'000; i++) replace_file(at("alice/many/") + std::to_string(i), "x");
+    std::thread moving([&, client = admin]() mutable {
+        try {
+            move(client, "alice/many", "datastore1");
+        } catch (const std::exception&) {
+            // The panel is killed meanwhile.
+        }
+    });
+    const auto left = [&] { return list_folder(at("datastore1")).size(); };
+    while (left() == 0) ::usleep(1000);
+    panel.kill();
+    moving.join();
+    EXPECT_EQ(left(), 1u);
+    panel.start();
+    for (const double end = steady_now() + 30; left() && steady_now() < end;) ::usleep(10'000);
+    EXPECT_EQ(left(), 0u);
+    EXPECT_EQ(list_folder(at("alice/many")).size(), 20'000u);
     run({"umount", at("datastore1")});
 }
 

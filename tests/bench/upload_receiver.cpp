@@ -7,8 +7,7 @@ int main(int, char** arguments) {
     using namespace zarn;
     set_spool_folder(arguments[2]);
     serve({.port = std::atoi(arguments[1]), .handle = [](Request& request) {
-               uint64_t bytes = 0;
-               for (const FilePart& part : request.files()) bytes += part.spool.size;
-               return text_response(std::to_string(bytes), "text/plain");
+               const auto part = request.file("file");
+               return text_response(std::to_string(part ? part->spool.size : 0), "text/plain");
            }});
 }

@@ -106,6 +106,7 @@ async function startPanel(settings) {
       page.on("console", (message) => {
         const { url } = message.location();
         if (message.type() !== "error" || url.endsWith("/favicon.ico")) return;  // never linked
+        if (url.startsWith("https://www.gstatic.com/")) return;  // the casting service is out of reach here
         complaints.push(`${page.url()}: ${message.text()} ${url}`);
       });
       page.on("pageerror", (error) => complaints.push(`${page.url()}: ${error.stack}`));

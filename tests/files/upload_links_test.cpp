@@ -14,6 +14,7 @@
 #include "platform/text.h"
 #include "storage/path_tokens.h"
 #include "support/panel.h"
+#include "support/servers.h"
 
 namespace zarn::files {
 namespace {
@@ -183,6 +184,24 @@ TEST_F(UploadLinks, KeepTheirLimitsWhenFilesArriveTogether) {
     EXPECT_EQ(std::count(answers.begin(), answers.end(), "400 toomany"), 9);
     EXPECT_EQ(names_in("alice/in").size(), 3u);
     EXPECT_EQ(row_of(link)["used_files"].integer(), 3);
+}
+
+// What guests have sent lies on the disk before the link could count it.
+TEST_F(UploadLinks, TakeInNoMoreThanTheirLimitFromAllTogether) {
+    const std::string link = make({{"max_mb", "10"}});
+    const std::string head = "--b\r\nContent-Disposition: form-data; name=file; filename=a\r\n\r\n",
+                      most = std::string(9 << 20, 'x');
+    // One guest stops before the end of his file; the others find no room beside him.
+    testing::Connection first = testing::connect_to(panel.port);
+    first.write("POST " + link + " HTTP/1.1\r\nHost: x\r\n" +
+                "Content-Type: multipart/form-data; boundary=b\r\nContent-Length: " +
+                std::to_string(head.size() + most.size() + 9) + "\r\n\r\n" + head + most);
+    std::string told;
+    for (const double end = steady_now() + 20; told != "400 toobig" && steady_now() < end;)
+        told = send(link, "b.bin", std::string(2 << 20, 'x'));
+    EXPECT_EQ(told, "400 toobig");
+    first.write("\r\n--b--\r\n");
+    EXPECT_EQ(first.line(), "HTTP/1.1 200 OK");
 }
 
 TEST_F(UploadLinks, ReachNoFurtherThanTheirMaker) {

@@ -6,6 +6,8 @@
 #include <atomic>
 #include <thread>
 
+#include "core/constants.h"
+#include "core/db.h"
 #include "platform/files.h"
 #include "platform/process.h"
 #include "platform/text.h"
@@ -101,6 +103,44 @@ TEST_F(Uploads, AreRefusedWithAReason) {
     EXPECT_FALSE(exists(at("alice/in/photos")));
     EXPECT_FALSE(exists(at("alice.vault")));
     EXPECT_FALSE(exists(at("a")));
+}
+
+// However many come at once, and whether they say how long they are or not.
+TEST_F(Uploads, ThatArriveTogetherKeepWithinTheQuota) {
+    panel.kill();
+    DB_FILE = panel.data + "/app.db";
+    db([](Db& d) {
+        d.run("UPDATE users SET quota_gb = ? WHERE username = 'alice'",
+              3.5 * (1 << 20) / double(GB));
+    });
+    panel.start();
+    const Client alice = panel.signed_in("alice");
+    std::atomic<int> stored = 0;
+    std::vector<std::thread> senders;
+    for (int i = 0; i < 12; i++)
+        senders.emplace_back([&, client = alice]() mutable {
+            const Reply reply = client.upload("/upload?xhr=1&base=" + path_token("in"),
+                                              {{"a.bin", std::string(1 << 20, 'x')}});
+            stored += reply.status == 200;
+            EXPECT_TRUE(reply.status == 200 || reply.has("Storage quota exceeded")) << reply.body;
+        });
+    for (auto& sender : senders) sender.join();
+    EXPECT_EQ(stored, 3);
+    EXPECT_EQ(list_folder(at("alice/in")).size(), 3u);
+
+    // The folder stands in the body, so nothing was judged before it came.
+    Client client = alice;
+    const Reply refused = client.upload("/upload", {{"b.bin", std::string(1 << 20, 'x')}},
+                                        {{"base", path_token("in")}, {"xhr", "1"}});
+    EXPECT_TRUE(refused.status == 400 && refused.has("Storage quota exceeded")) << refused.body;
+    EXPECT_EQ(client.upload("/upload", {{"b.bin", "x"}}, {{"base", path_token("in")}, {"xhr", "1"}})
+                  .status,
+              200);
+}
+
+TEST_F(Uploads, AreTakenInNowhereElse) {
+    for (const char* page : {"/settings", "/link", "/users/add"})
+        EXPECT_EQ(admin.upload(page, {{"a.bin", std::string(100'000, 'x')}}).status, 400) << page;
 }
 
 TEST_F(Uploads, LeaveNothingOnAFullDiskAndSaySo) {

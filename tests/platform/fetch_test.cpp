@@ -147,6 +147,32 @@ TEST_F(Fetch, HandsOutTheBodyAsItArrives) {
                  OsError);
 }
 
+TEST_F(Fetch, StreamsAtThePaceOfItsReader) {
+    const auto always = [] { return true; };
+    FetchStream large(base + "/to/302/%2Flarge");
+    EXPECT_EQ(large.head().status, 200);
+    EXPECT_EQ(large.head().url, base + "/large");
+    size_t size = 0;
+    for (std::string_view piece; !(piece = large.read(always)).empty(); size += piece.size())
+        EXPECT_LE(piece.size(), 64u << 10);
+    EXPECT_EQ(size, 100'000u);
+    EXPECT_TRUE(large.read(always).empty());
+
+    // The time between two reads isn't the server's silence; a slow piece comes as it is.
+    FetchStream slow(base + "/pauses", {.timeout = 1});
+    EXPECT_EQ(slow.read(always), ".");
+    sleep(2);
+    EXPECT_FALSE(slow.read(always).empty());
+
+    FetchStream cut(base + "/cut");
+    EXPECT_ANY_THROW(while (!cut.read(always).empty()) continue);
+    FetchStream silent(base + "/pauses");
+    silent.read(always);
+    EXPECT_TRUE(silent.read([] { return false; }).empty());
+    EXPECT_EQ(failure([&] { FetchStream(base + "/silent", {.timeout = 1}); }), "timeout");
+    EXPECT_EQ(failure([&] { FetchStream(base + "/ftp"); }), "disallowed redirect scheme");
+}
+
 TEST_F(Fetch, FollowsRedirects) {
     TestServer other(serve_web);
     std::string elsewhere = "http://127.0.0.1:" + std::to_string(other.port()) + "/echo";

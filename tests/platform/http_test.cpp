@@ -142,16 +142,32 @@ std::string multipart_body() {
 TEST(Multipart, ComesOutTheSameHoweverItArrives) {
     for (size_t piece : {1, 2, 7, 1000, 1 << 20}) {
         Request request = with_body(MULTIPART, multipart_body(), piece);
+        const auto file = request.file("f");
+        ASSERT_TRUE(file) << piece;
+        EXPECT_EQ(file->filename, "a \"ș\";\"b.txt\r\n%");
+        EXPECT_EQ(file->content_type, "text/x");
+        EXPECT_EQ(content(file->spool), TRICKY) << piece;
         EXPECT_EQ(request.form().all("a"), (std::vector<std::string>{"1", ""})) << piece;
-        ASSERT_EQ(request.files().size(), 3u) << piece;
-        EXPECT_EQ(request.files()[0].filename, "a \"ș\";\"b.txt\r\n%");
-        EXPECT_EQ(request.files()[0].content_type, "text/x");
-        EXPECT_EQ(content(request.files()[0].spool), TRICKY) << piece;
-        EXPECT_EQ(request.files()[1].filename, "");
-        EXPECT_EQ(request.files()[1].spool.size, 0u);
-        EXPECT_EQ(request.file("g")->filename, "ș.txt");
-        EXPECT_EQ(request.file("h"), nullptr);
+        EXPECT_EQ(with_body(MULTIPART, multipart_body(), piece).file("g")->filename, "ș.txt");
     }
+    EXPECT_FALSE(with_body(MULTIPART, multipart_body()).file("h"));
+}
+
+TEST(Multipart, TakesFilesInOnlyWhereTheyAreAskedForAndFit) {
+    EXPECT_EQ(status_of([] { with_body(MULTIPART, multipart_body()).form(); }), 400);
+    // A form whose field for a file was left empty.
+    const std::string form =
+        "----b: d\r\nContent-Disposition: form-data; name=f; filename=\"\"\r\n"
+        "\r\n\r\n----b: d\r\nContent-Disposition: form-data; name=a\r\n\r\n"
+        "1\r\n----b: d--";
+    EXPECT_EQ(with_body(MULTIPART, form).form().get("a"), "1");
+
+    const auto admit = [](uint64_t size) {
+        if (size > 1000) fail(413);
+    };
+    EXPECT_EQ(status_of([&] { with_body(MULTIPART, multipart_body(), 100).file("f", admit); }),
+              413);
+    EXPECT_TRUE(with_body(MULTIPART, multipart_body(), 100).file("g", admit));
 }
 
 // Somebody may empty the storage, or mount another disk in its place, while the panel runs.
@@ -159,7 +175,7 @@ TEST(Multipart, MakesItsFolderAgain) {
     const std::string before = spool_folder();
     testing::TempFolder storage;
     set_spool_folder(storage / "uploads");
-    EXPECT_EQ(with_body(MULTIPART, multipart_body()).files().size(), 3u);
+    EXPECT_TRUE(with_body(MULTIPART, multipart_body()).file("f"));
     EXPECT_EQ(stat_of(storage / "uploads").value().st_mode & 07777, 0700u);
     set_spool_folder(before);
 }
@@ -168,13 +184,13 @@ TEST(Multipart, NeverPassesOffHalfAFileAsAWholeOne) {
     std::string whole = multipart_body();
     std::string cut = whole.substr(0, whole.find(TRICKY) + 2000);
     Request request = with_body(MULTIPART, cut, 100);
-    EXPECT_EQ(status_of([&] { request.files(); }), 400);
-    EXPECT_TRUE(request.files().empty());
-    EXPECT_EQ(status_of([&] { with_body("multipart/form-data", whole).files(); }), 400);
-    EXPECT_TRUE(with_body(MULTIPART, "").files().empty());
+    EXPECT_EQ(status_of([&] { request.file("f"); }), 400);
+    EXPECT_FALSE(request.file("f"));
+    EXPECT_EQ(status_of([&] { with_body("multipart/form-data", whole).file("f"); }), 400);
+    EXPECT_FALSE(with_body(MULTIPART, "").file("f"));
     std::string bent = whole;
     bent[whole.find("b.txt")] = '\0';
-    EXPECT_EQ(status_of([&] { with_body(MULTIPART, bent).files(); }), 400);
+    EXPECT_EQ(status_of([&] { with_body(MULTIPART, bent).file("f"); }), 400);
 }
 
 TEST(Multipart, HandsFilePartsOverAsTheyArrive) {
@@ -188,8 +204,6 @@ TEST(Multipart, HandsFilePartsOverAsTheyArrive) {
         return part.filename.empty() ? PartWriter() : write;
     });
     EXPECT_EQ(log, TRICKY + "<end>x<end>");
-    EXPECT_EQ(request.files().size(), 3u);
-    EXPECT_FALSE(request.files()[0].spool.fd);
 
     log.clear();
     Request broken = with_body(MULTIPART, multipart_body().substr(0, 300));

@@ -208,29 +208,6 @@ TEST_F(Accounts, TheFolderTreeIsBounded) {
     EXPECT_EQ(storage::list_folder_tree(STORAGE_ROOT).size(), 500u);
 }
 
-TEST_F(Accounts, NobodysStorageIsNotTheWholeStorage) {
-    file("alice/a", 1000);
-    EXPECT_THROW(storage::user_storage_bytes(""), ValueError);
-    EXPECT_THROW(storage::dir_size(storage::vault_dir_for("")), ValueError);
-    EXPECT_THROW(storage::safe_subpath("", at(std::string(1, '\0'))), ValueError);
-}
-
-TEST_F(Accounts, ASharedWalkSeesWhatWasThereWhenItWasAskedFor) {
-    for (int i = 0; i < 300; i++) make_folders(at("alice/old/" + std::to_string(i)));
-    std::atomic<uint64_t> written = 0;
-    std::vector<std::thread> writers;
-    for (int i = 0; i < 8; i++)
-        writers.emplace_back([&, i] {
-            for (int j = 0; j < 20; j++) {
-                file("alice/new/" + std::to_string(i) + "/" + std::to_string(j), 1);
-                const uint64_t least = ++written;
-                EXPECT_GE(storage::user_storage_bytes("alice"), least);
-            }
-        });
-    for (auto& writer : writers) writer.join();
-    EXPECT_EQ(storage::user_storage_bytes("alice"), 160u);
-}
-
 // --- Quotas ---
 
 TEST_F(Accounts, QuotasReadWhatIsStored) {
@@ -247,21 +224,6 @@ TEST_F(Accounts, QuotasReadWhatIsStored) {
     }
     EXPECT_EQ(storage::user_quota_bytes("root1"), 0u);
     EXPECT_EQ(storage::quota_remaining("root1"), std::nullopt);
-}
-
-TEST_F(Accounts, UploadsFitExactlyAndBackupsOverFtpCount) {
-    alice_has("quota_gb", 1000.0 / double(GB));
-    file("alice/a", 300);
-    file("alice.vault/b", 200);
-    storage::user_storage_bytes("alice");  // what an earlier test measured may still count as young
-    EXPECT_FALSE(storage::quota_would_exceed("alice", 500));
-    EXPECT_TRUE(storage::quota_would_exceed("alice", 501));
-    storage::quota_stored("alice", 400);
-    file("alice/c", 400);
-    EXPECT_FALSE(storage::quota_would_exceed("alice", 100));
-    EXPECT_TRUE(storage::quota_would_exceed("alice", 101));
-    remove_file(at("alice/c"));  // past the panel, over FTP
-    EXPECT_FALSE(storage::quota_would_exceed("alice", 500));
 }
 
 TEST_F(Accounts, ATenantOverItsQuotaIsLockedOutAndComesBack) {
@@ -310,7 +272,7 @@ TEST_F(Accounts, WhereNothingChangesNobodyWaitsForTheAccounts) {
     file("alice2/a", 1);
     std::future<std::optional<storage::QuotaStatus>> other;
     storage::with_quota_lock([&] {  // as long as somebody else's accounts are locked
-        other = std::async(std::launch::async, storage::apply_quota_enforcement, "alice2");
+        other = std::async(std::launch::async, [] { return apply_quota_enforcement("alice2"); });
         EXPECT_EQ(other.wait_for(std::chrono::seconds(5)), std::future_status::ready);
     });
 

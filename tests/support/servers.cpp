@@ -154,6 +154,14 @@ void Connection::start_tls(const Identity& identity) {
     must(SSL_accept(tls_.get()) == 1, "TLS refused");
 }
 
+Connection connect_to(int port) {
+    const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_in address = socket_address("127.0.0.1");
+    address.sin_port = htons(uint16_t(port));
+    must(::connect(socket, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0, "connect");
+    return Connection(socket);
+}
+
 TestServer::TestServer(Serve serve, const std::string& address, int port)
     : serve_(std::move(serve)), listener_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
     signal(SIGPIPE, SIG_IGN);  // clients may go while TLS writes to them

@@ -24,6 +24,7 @@ class Connection {
   public:
     explicit Connection(int fd);
     ~Connection();
+    Connection(const Connection&) = delete;
     std::string line();  // without its line break; throws once the other side has gone
     std::string read(size_t size);
     void write(std::string_view text);
@@ -36,6 +37,8 @@ class Connection {
     std::shared_ptr<ssl_st> tls_;
     std::string unread_;
 };
+
+Connection connect_to(int port);  // of this host
 
 // Serves every connection on a thread of its own. What `serve` throws ends that connection.
 class TestServer {

@@ -1,7 +1,6 @@
 // Vaults as their owners use them, and what the disk holds meanwhile.
 #include <fcntl.h>
 #include <gtest/gtest.h>
-#include <netinet/in.h>
 #include <sys/mount.h>
 #include <unistd.h>
 
@@ -230,13 +229,7 @@ TEST_F(Vaults, KeepToTheQuota) {
 
 TEST_F(Vaults, AreNotMadeForSomebodyWhoIsDeletedMeanwhile) {
     const std::string form = "pass=0123456789ab&pass2=0123456789ab";
-    const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    address.sin_port = htons(uint16_t(panel.port));
-    ASSERT_EQ(::connect(socket, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
-    testing::Connection browser(socket);
+    testing::Connection browser = testing::connect_to(panel.port);
     browser.write(
         format("POST /vault/create HTTP/1.1\r\nHost: x\r\nCookie: session=%s\r\n"
                "X-CSRF-Token: %s\r\nContent-Type: application/x-www-form-urlencoded\r\n"
@@ -298,6 +291,8 @@ TEST_F(Vaults, TellWhatWasDamaged) {
     EXPECT_THROW(alice.get("/vault/dl/" + id), std::runtime_error) << "ends short";
     replace_file(path, blob.substr(0, 300));
     EXPECT_EQ(alice.get("/vault/dl/" + id).status, 500) << "nothing was sent yet";
+    EXPECT_NE(panel.log().find("truncated chunk in zarn::vault::BlobReader::read_chunk < "),
+              std::string::npos);
     replace_file(path, blob);
     EXPECT_EQ(alice.get("/vault/dl/" + id).body, large);
 
@@ -487,6 +482,71 @@ TEST_F(Vaults, AreNeverUnderAPassphraseThatWasNotSaved) {
     EXPECT_EQ(without_saving([&] { return unlock(alice, FIRST); }), "");
     EXPECT_TRUE(on_disk(".rk").empty());
     EXPECT_EQ(contents(alice), (std::map<std::string, std::string>{{"a", "text"}}));
+}
+
+// A change that stopped when it was recorded but had replaced nothing yet. Earlier versions let
+// people go on with the old passphrase then.
+TEST_F(Vaults, KeepWhatWasStoredAfterAHalfDoneChange) {
+    create(FIRST, FIRST);
+    store("a", "one");
+    const std::string before = panel.data + "/before", after = panel.data + "/after";
+    const json first = saved("vault");
+    ASSERT_TRUE(run({"cp", "-a", folder, before}).ok());
+    ASSERT_EQ(change(FIRST, SECOND), "Passphrase changed and the vault re-encrypted.");
+    const json second = saved("vault");
+    ASSERT_TRUE(run({"cp", "-a", folder, after}).ok());
+
+    const auto record = [&](const json& vault, const json& previous) {
+        Db d(panel.data + "/" + base_name(DB_FILE));
+        d.run(
+            "UPDATE users SET extra = json_set(extra, '$.vault', json(?), '$.vault_prev', json(?)) "
+            "WHERE username = 'alice'",
+            dump_json(vault), dump_json(previous));
+        d.commit();
+    };
+    const auto stop_half_way = [&](const std::string& stored_since) {
+        panel.kill();
+        run({"sh", "-c", "rm -rf \"$1\" && cp -a \"$0\" \"$1\"", before, folder});
+        record(first, nullptr);
+        panel.start();
+        EXPECT_EQ(unlock(alice, FIRST), "");
+        if (!stored_since.empty()) store(stored_since, "two");
+        panel.kill();
+        for (const Entry& entry : list_folder(after))
+            run({"cp", "-a", after + "/" + entry.name, folder + "/" + entry.name + ".rk"});
+        record(second, first);
+        panel.start();
+    };
+    const std::map<std::string, std::string> one{{"a", "one"}}, both{{"a", "one"}, {"b", "two"}};
+    stop_half_way("");
+    EXPECT_EQ(unlock(alice, SECOND), "");
+    EXPECT_EQ(contents(alice), one);
+    EXPECT_EQ(on_disk("").size(), 2u);
+    stop_half_way("b");
+    EXPECT_EQ(unlock(alice, SECOND), "Wrong passphrase.");
+    EXPECT_EQ(unlock(alice, FIRST), "");
+    EXPECT_EQ(contents(alice), both);
+    EXPECT_FALSE(pending());
+
+    // A failing disk can often still be read: that is when people want to save their files.
+    const auto set_writable = [&](bool on) {
+        const unsigned long flags = MS_REMOUNT | MS_BIND | (on ? 0 : MS_RDONLY);
+        ASSERT_EQ(mount("", folder.c_str(), "", flags, ""), 0);
+    };
+    stop_half_way("");
+    ASSERT_EQ(mount(folder.c_str(), folder.c_str(), "", MS_BIND, ""), 0);
+    panel.kill();
+    panel.start();
+    for (const char* passphrase : {SECOND, FIRST, FIRST}) {
+        set_writable(false);
+        EXPECT_EQ(unlock(alice, passphrase), "");
+        EXPECT_EQ(contents(alice), one);
+        EXPECT_EQ(on_disk("").size(), 4u);
+        set_writable(true);
+    }
+    EXPECT_EQ(unlock(alice, FIRST), "");
+    EXPECT_EQ(on_disk("").size(), 2u);
+    EXPECT_EQ(umount2(folder.c_str(), MNT_DETACH), 0);
 }
 
 TEST_F(Vaults, OutliveADiskThatGoesDuringAChange) {

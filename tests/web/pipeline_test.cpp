@@ -56,8 +56,8 @@ TEST_F(Pipeline, KnowsEveryUrl) {
     std::set<std::string> endpoints, patterns;
     const auto routes = panel("secret").routes;
     for (const Route& route : routes) endpoints.insert(route.endpoint), patterns.insert(route.rule);
-    EXPECT_EQ(routes.size(), 118u);  // the static files are the last one
-    EXPECT_EQ(patterns.size(), 117u);
+    EXPECT_EQ(routes.size(), 119u);  // the static files are the last one
+    EXPECT_EQ(patterns.size(), 118u);
     EXPECT_EQ(endpoints.size(), 116u);
 }
 
@@ -102,6 +102,7 @@ TEST_F(Pipeline, ChangesNeedTheTokenOfTheirSession) {
 }
 
 TEST_F(Pipeline, StrangersSendNoLargeBodies) {
+    CONFIG.set("web_users", json_object{{"alice", {{"role", "tenant"}}}});
     const Headers::Field large = {"Content-Length", "70000"},
                          user = {"Cookie", cookie({{"user", "alice"}})};
     EXPECT_EQ(send("POST", "/login", {large}).status, 413);
@@ -110,6 +111,12 @@ TEST_F(Pipeline, StrangersSendNoLargeBodies) {
     EXPECT_NE(send("PUT", "/api/pw/vault", {large}).status, 413);
     EXPECT_NE(send("POST", "/login", {{"Content-Length", "60000"}}).status, 413);
     EXPECT_NE(send("POST", "/login", {large, user}).status, 413);
+    // Nor do those whose session has ended.
+    CONFIG.set("session_timeout_enabled", true);
+    for (const std::string& ended :
+         {cookie({{"user", "gone"}}), cookie({{"user", "alice"}, {"sev", 9}}),
+          cookie({{"user", "alice"}, {"seen", 1}})})
+        EXPECT_EQ(send("POST", "/upload", {large, {"Cookie", ended}}).status, 413);
     EXPECT_EQ(send("POST", "/up/secret", {large}).status, 404)
         << "a guest's file, if there were a link";
 }

@@ -78,6 +78,40 @@ TEST(SignIn, RefusesInOneWordingAndLocksTheAddressNotTheName) {
     EXPECT_EQ(sign_in(other, "admin", Panel::password_of("admin")).status, 302);
 }
 
+// Signing in with a name of one's own clears the address, but not what was tried on another name.
+TEST(SignIn, LocksANameForWhoeverGuessesBetweenSignInsOfHisOwn) {
+    const Panel panel = with_tenant();
+    const auto attempt = [&](const std::string& user, const std::string& password,
+                             const std::string& address = "203.0.113.7") {
+        Client client = panel.client();
+        client.address = address;
+        return sign_in(client, user, password);
+    };
+    for (int i = 0; i < 8; i++) {
+        attempt("admin", "wrong");
+        if (i % 4 != 3) continue;
+        EXPECT_EQ(attempt("alice", Panel::password_of("alice")).status, 302);
+    }
+    const std::string password = Panel::password_of("admin");
+    EXPECT_TRUE(attempt("admin", password).has("Too many attempts."));
+    EXPECT_EQ(attempt("alice", Panel::password_of("alice")).status, 302);
+    EXPECT_EQ(attempt("admin", password, "203.0.113.8").status, 302);
+}
+
+// An answer that comes at once would tell that there is no such name.
+TEST(SignIn, TakesItsTimeThoughTheFirstRecordIsDamaged) {
+    json_object damaged = Panel::user("admin", "admin");
+    damaged["hash"] = "scrypt:damaged";
+    const Panel panel({{"web_users", json_object{{"admin", damaged}}}});
+    Client client = panel.client();
+    client.csrf();
+    for (int i = 0; i < 2; i++) {  // the first attempt also makes what the others are checked with
+        const double began = steady_now();
+        EXPECT_TRUE(sign_in(client, "nobody", "wrong").has("Invalid username"));
+        EXPECT_GT(steady_now() - began, 0.02);
+    }
+}
+
 // Whoever has IPv6 at home has more addresses than anybody could lock.
 TEST(SignIn, LocksAWholeIpv6Network) {
     const Panel panel;

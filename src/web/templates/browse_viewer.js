@@ -26,72 +26,107 @@ rows.addEventListener("click", (event) => {
 
 // --- The player ---
 
-const press = (buttons, chosen) => {
-  for (const button of buttons) button.setAttribute("aria-pressed", button === chosen);
+{% include "film.js" %}
+
+// A row of choices, none of them when there are no names: what it is about, then a button for each.
+const offer = (row, caption, names, chosen, choose) => {
+  const label = Object.assign(document.createElement("span"), { textContent: caption + ":" });
+  const buttons = names.map((name, i) => {
+    const button = Object.assign(document.createElement("button"), { type: "button", textContent: name });
+    button.onclick = () => {
+      press(buttons, button);
+      choose(i);
+    };
+    return button;
+  });
+  press(buttons, buttons[chosen]);
+  row.replaceChildren(label, ...buttons);
+  row.hidden = !names.length;
 };
+
+let shown = null;   // the film in the player, as the listing describes it
+let subtitle = -1;  // -1: off
+let offered = [];   // the subtitles to choose from
+
+// The page and the TV list the same subtitles, but not in the same order.
+const chosenIn = (subs) => subs.findIndex(({ label, lang }) => label === offered[subtitle]?.label && lang === offered[subtitle].lang);
 
 const chooseSubtitle = (index) => {
-  press($("#subtitles").querySelectorAll("button"), $("#subtitles").children[index + 2]);
+  subtitle = index;
   [...film.textTracks].forEach((track, i) => { track.mode = i === index ? "showing" : "hidden"; });
 };
-
 const offerSubtitles = (subs) => {
-  const names = [{{ t("cc_off")|tojson }}, ...subs.map(({ label, lang }, i) => label || lang || `CC ${i + 1}`)];
-  const caption = document.createElement("span");
-  caption.textContent = {{ t("subtitles")|tojson }} + ":";
-  $("#subtitles").replaceChildren(caption, ...names.map((name, i) => {
-    const button = Object.assign(document.createElement("button"), { type: "button", textContent: name });
-    button.onclick = () => chooseSubtitle(i - 1);
-    return button;
-  }));
-  $("#subtitles").hidden = !subs.length;
-  chooseSubtitle(subs.length ? 0 : -1);
+  offered = subs;
+  const names = subs.map(({ label, lang }, i) => label || lang || `CC ${i + 1}`);
+  offer($("#subtitles"), {{ t("subtitles")|tojson }}, names.length ? [{{ t("cc_off")|tojson }}, ...names] : [], subtitle + 1,
+        (i) => {
+          chooseSubtitle(i - 1);
+          tvTracks.choose();
+        });
 };
 
-const chooseAspect = (button) => {
-  const { fit, ratio } = button.dataset;
-  film.style.objectFit = fit;
-  if (ratio) film.parentElement.style.aspectRatio = ratio;
-  press($("#aspects").querySelectorAll("button"), button);
-};
-$("#aspects").addEventListener("click", ({ target }) => { if (target.dataset.fit) chooseAspect(target); });
+const shortened = (name) => name.length > 34 ? name.slice(0, 32) + "…" : name;
+const isOpen = () => player.classList.contains("show");
 
-const play = ({ name, url, subs }) => {
-  film.replaceChildren(...subs.map(({ url: src, lang, label }) =>
+const play = (chosen) => {
+  shown = chosen;
+  film.replaceChildren(...shown.subs.map(({ url: src, lang, label }) =>
     Object.assign(document.createElement("track"), { kind: "subtitles", src, srclang: lang, label })));
-  film.src = url;
-  offerSubtitles(subs);
-  chooseAspect($("#aspects [data-ratio='16/9'][data-fit=cover]"));
-  player.querySelector("b").textContent = name.length > 34 ? name.slice(0, 32) + "…" : name;
+  film.src = shown.url;
+  chooseSubtitle(shown.subs.length ? 0 : -1);
+  offerSubtitles(shown.subs);
+  chooseAspect(aspects.querySelector("[data-ratio='16/9'][data-fit=cover]"));
+  player.querySelector("b").textContent = shortened(shown.name);
   openBox(player);
+  tvOpened();
 };
-player.addEventListener("close", () => {
+
+const unload = () => {
   film.pause();
   film.removeAttribute("src");
   film.load();  // ends the download
-});
+};
+player.addEventListener("close", unload);
 
 $("#full").addEventListener("click", async () => {
   if (!document.fullscreenEnabled && film.webkitEnterFullscreen) return film.webkitEnterFullscreen();
   await (film.requestFullscreen ? film : film.parentElement).requestFullscreen();
   screen.orientation?.lock?.("landscape").catch(() => {});
 });
-film.addEventListener("contextmenu", (event) => event.preventDefault());
 
-$("#playpause").addEventListener("click", () => { film.paused ? film.play() : film.pause(); });
+// The controls work on what plays: the film here, or the one on the TV.
+const onPage = {
+  get paused() { return film.paused; },
+  get muted() { return film.muted || !film.volume; },
+  get volume() { return film.volume; },
+  set volume(share) {
+    film.volume = share;
+    film.muted = false;
+  },
+  toggle() { film.paused ? film.play() : film.pause(); },
+  mute() { film.muted = !film.muted; },
+  stop() {
+    film.pause();
+    film.currentTime = 0;
+  },
+};
+const playing = () => onTv.there ? onTv : onPage;
+
+$("#playpause").addEventListener("click", () => playing().toggle());
+$("#mute").addEventListener("click", () => playing().mute());
+$("#volume").addEventListener("input", ({ target }) => { playing().volume = target.value / 100; });
 $("#stop").addEventListener("click", () => {
-  film.pause();
-  film.currentTime = 0;
-});
-$("#mute").addEventListener("click", () => { film.muted = !film.muted; });
-$("#volume").addEventListener("input", ({ target }) => {
-  film.volume = target.value / 100;
-  film.muted = false;
+  trace("stop-btn", { casting: Number(onTv.there) });
+  forget();  // on every device
+  playing().stop();
 });
 const follow = () => {
-  player.classList.toggle("playing", !film.paused);
-  $("#mute").textContent = film.muted || !film.volume ? "🔇" : "🔊";
-  if (document.activeElement !== $("#volume")) $("#volume").value = film.volume * 100;
+  const { paused, muted, volume } = playing();
+  player.classList.toggle("playing", !paused);
+  $("#mute").textContent = muted ? "🔇" : "🔊";
+  if (document.activeElement !== $("#volume")) $("#volume").value = volume * 100;
 };
 for (const change of ["play", "pause", "volumechange"]) film.addEventListener(change, follow);
+
+{% include "browse_cast.js" %}
 follow();

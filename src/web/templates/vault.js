@@ -1,8 +1,4 @@
-for (const form of document.querySelectorAll("form[data-confirm]")) {
-  form.addEventListener("submit", (event) => {
-    if (!confirm(form.dataset.confirm)) event.preventDefault();
-  });
-}
+{% include "confirm.js" %}
 
 // A passphrase of five groups of five characters, none of which looks like another.
 document.getElementById("generate")?.addEventListener("click", ({ target }) => {

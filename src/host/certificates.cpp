@@ -1,0 +1,264 @@
+#include "host/certificates.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cmath>
+#include <ctime>
+#include <mutex>
+#include <optional>
+
+#include "core/constants.h"
+#include "core/settings.h"
+#include "host/packet_filter.h"
+#include "platform/clock.h"
+#include "platform/files.h"
+#include "platform/log.h"
+#include "platform/process.h"
+#include "platform/text.h"
+
+namespace zarn::host {
+namespace {
+
+using std::chrono::seconds;
+
+constexpr const char* LIVE = "/etc/letsencrypt/live";
+constexpr const char* CERTBOT_HOOKS = "/etc/letsencrypt/renewal-hooks/deploy";
+constexpr const char* PANEL_SITE = "/etc/apache2/sites-available/zarnstorage.conf";
+
+// Puts an issued certificate in use. certbot runs it after a renewal, the panel after the first
+// time. Both files are whole before either takes its place, and the key is never readable by all.
+std::string deploy_hook_text() {
+    return fill(R"SH(#!/bin/sh
+# Installed by ZarnStorage: copy the (re)issued Let's Encrypt cert to the
+# paths Apache + vsftpd read, then reload them.
+set -e
+MINE="{live}/{domain}"
+LIN="${RENEWED_LINEAGE:-$MINE}"
+# The certificate of a former name is renewed, too. It counts until this name has one.
+[ "$LIN" = "$MINE" ] || [ ! -d "$MINE" ] || exit 0
+[ -e "$LIN/fullchain.pem" ] || exit 0
+# certbot may know this hook twice.
+[ -n "$ZARN_FORCE" ] || ! cmp -s "$LIN/fullchain.pem" "{cert}" || exit 0
+mkdir -p "$(dirname "{cert}")" "$(dirname "{key}")"
+trap 'rm -f "{key}.new" "{cert}.new"' EXIT
+install -m 640 "$LIN/privkey.pem" "{key}.new"
+install -m 640 "$LIN/fullchain.pem" "{cert}.new"
+sync "{key}.new" "{cert}.new"
+mv -f "{key}.new" "{key}"
+mv -f "{cert}.new" "{cert}"
+systemctl reload apache2 2>/dev/null || systemctl restart apache2 2>/dev/null || true
+systemctl restart vsftpd 2>/dev/null || true
+)SH",
+                {{"live", LIVE},
+                 {"domain", CONFIG.text("le_domain")},
+                 {"cert", tls_cert()},
+                 {"key", tls_key()}});
+}
+
+// certbot runs the hooks only when it has something to renew.
+std::string renew_cron_text() {
+    std::string open = "touch {mark} 2>/dev/null || true", close;
+    for (const char* tool : {"iptables", "ip6tables"}) {
+        const std::string rule = " -p tcp --dport 80 -j ACCEPT 2>/dev/null || true; ";
+        open += format("; %s -I INPUT 1", tool) + rule.substr(0, rule.size() - 2);
+        close += format("%s -D INPUT", tool) + rule;
+    }
+    return fill(
+        "# ZarnStorage — auto-renew the Let's Encrypt certificate (twice daily).\n"
+        "SHELL=/bin/sh\n"
+        "PATH=/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin\n"
+        "17 3,15 * * * root certbot renew --quiet --pre-hook '" +
+            open + "' --post-hook '" + close +
+            "rm -f {mark} 2>/dev/null || true' --deploy-hook {hook} >/dev/null 2>&1\n",
+        {{"mark", LE_INFLIGHT}, {"hook", LE_HOOK}});
+}
+
+// Stands while port 80 may be open for a validation.
+struct Mark {
+    Mark() {
+        try {
+            replace_file(LE_INFLIGHT, std::to_string(int64_t(now())));
+        } catch (const OsError&) {
+        }
+    }
+    ~Mark() { ::unlink(LE_INFLIGHT.c_str()); }
+    Mark(const Mark&) = delete;
+};
+
+std::pair<bool, std::string> deploy_le_cert(const std::string& domain) {
+    const std::string issued = join_path(LIVE, domain);
+    if (!exists(issued + "/fullchain.pem") || !exists(issued + "/privkey.pem"))
+        return {false, "Issued certificate not found under " + issued};
+    const RunResult result = run(
+        {"sh"},
+        {.input = deploy_hook_text(), .env = {{"RENEWED_LINEAGE", issued}, {"ZARN_FORCE", "1"}}});
+    if (!result.ok()) return {false, "The certificate could not be installed: " + trim(result.err)};
+    return {true, "certificate deployed to Apache + vsftpd."};
+}
+
+bool has_certbot() {
+    if (!find_program("certbot").empty()) return true;
+    // An appliance's package lists are often older than the packages.
+    for (const std::vector<std::string>& command :
+         {std::vector<std::string>{"apt-get", "update"}, {"apt-get", "install", "-y", "certbot"}})
+        run(command,
+            {.timeout = seconds(LE_INFLIGHT_MAX), .env = {{"DEBIAN_FRONTEND", "noninteractive"}}});
+    return !find_program("certbot").empty();
+}
+
+std::string active_cert_path() {
+    if (exists(tls_cert())) return tls_cert();
+    if (!is_folder(LIVE)) return "";
+    std::vector<std::string> names;
+    for (const Entry& entry : list_folder(LIVE)) names.push_back(entry.name);
+    std::sort(names.begin(), names.end());
+    for (const std::string& name : names)
+        if (const std::string chain = join_path(LIVE, name) + "/fullchain.pem"; exists(chain))
+            return chain;
+    return "";
+}
+
+}  // namespace
+
+std::string tls_cert() {
+    const std::string path = CONFIG.text("tls_cert_path");
+    return path.empty() ? "/etc/ssl/zarnstorage/cert.pem" : path;
+}
+std::string tls_key() {
+    const std::string path = CONFIG.text("tls_key_path");
+    return path.empty() ? "/etc/ssl/zarnstorage/key.pem" : path;
+}
+
+json cert_info() {
+    const std::string path = active_cert_path();
+    if (path.empty()) return nullptr;
+    std::string said;
+    try {
+        said = run({"openssl", "x509", "-noout", "-enddate", "-issuer", "-in", path},
+                   {.timeout = seconds(3)})
+                   .out;
+    } catch (const std::runtime_error&) {  // missing, or it hangs
+        return nullptr;
+    }
+    const auto value = [&](std::string_view key) {
+        for (const std::string& line : split(said, "\n"))
+            if (line.starts_with(key)) return line.substr(key.size());
+        return std::string();
+    };
+    const std::string not_after = value("notAfter=");
+    tm end{};
+    json days;
+    if (strptime(not_after.c_str(), "%b %d %H:%M:%S %Y", &end))
+        days = int64_t(std::floor((double(timegm(&end)) - now()) / 86400));
+    return {{"issuer", value("issuer=")}, {"not_after", not_after}, {"days_left", days}};
+}
+
+bool le_renewal_active() {
+    const auto mark = stat_of(LE_INFLIGHT);
+    return mark && now() - double(mark->st_mtime) < LE_INFLIGHT_MAX;
+}
+
+std::pair<bool, std::string> request_le_cert(const std::string& domain, const std::string& email) {
+    static std::mutex& one_at_a_time = *new std::mutex;
+    std::lock_guard guard(one_at_a_time);
+    if (!has_certbot())
+        return {false, "certbot is not installed and could not be installed automatically."};
+    try {
+        make_folders(join_path(ACME_WEBROOT, ".well-known/acme-challenge"));
+    } catch (const OsError& error) {
+        return {false, format("could not create the ACME webroot (%s): %s", ACME_WEBROOT, error)};
+    }
+    RunResult result;
+    {
+        const Mark mark;
+        std::optional<OpenPort> port;
+        if (CONFIG.on("fw_enabled")) port.emplace(80);
+        try {
+            result = run({"certbot", "certonly", "--webroot", "-w", ACME_WEBROOT,
+                          "--preferred-challenges", "http", "-d", domain, "-m", email,
+                          "--agree-tos", "--no-eff-email", "-n", "--keep-until-expiring"},
+                         {.timeout = seconds(LE_INFLIGHT_MAX)});
+        } catch (const TimeoutError& error) {
+            return {false, format("certbot failed: %s", error)};
+        }
+    }
+    if (!result.ok()) {
+        std::string why = trim(result.err);
+        if (why.empty()) why = trim(result.out);
+        return {false, "certbot failed: " + (why.empty() ? "unknown error" : cut(why, 500))};
+    }
+    std::string renewal = " & auto-renew scheduled";
+    try {
+        install_renew_cron();
+    } catch (const OsError& error) {
+        log_warning("le renew cron install failed: %s", error);
+        renewal =
+            " (auto-renew cron could not be installed — run 'certbot renew' via cron manually)";
+    }
+    const auto [deployed, said] = deploy_le_cert(domain);
+    return {deployed, deployed ? "Certificate issued" + renewal + ". " + said : said};
+}
+
+void install_renew_cron() {
+    replace_file(LE_HOOK, deploy_hook_text(), 0750);
+    // The system's own schedule for certbot runs what lies in here.
+    make_folders(CERTBOT_HOOKS);
+    const std::string link = join_path(CERTBOT_HOOKS, "zarnstorage");
+    remove_file(link);
+    if (symlink(LE_HOOK.c_str(), link.c_str()) != 0) throw_errno(link);
+    replace_file(LE_CRON, renew_cron_text(), 0644);
+}
+
+void migrate_le_renewals(const std::string& folder) {
+    if (!is_folder(folder)) return;
+    const std::string webroot = format("webroot_path = %s,", ACME_WEBROOT);
+    for (const Entry& entry : list_folder(folder)) {
+        if (!entry.name.ends_with(".conf")) continue;
+        const std::string path = join_path(folder, entry.name);
+        try {
+            const auto is = [](const std::string& line, std::string_view key) {
+                return trim(line).starts_with(key);
+            };
+            std::vector<std::string> lines = split(read_file(path), "\n");
+            const auto standalone = [&](const std::string& line) {
+                return is(line, "authenticator") && line.find("standalone") != line.npos;
+            };
+            if (std::none_of(lines.begin(), lines.end(), standalone)) continue;
+            std::erase_if(lines, [&](const std::string& line) { return is(line, "webroot_path"); });
+            std::string text;
+            for (const std::string& line : lines) {
+                text += (standalone(line) ? "authenticator = webroot" : line) + "\n";
+                if (trim(line) == "[renewalparams]") text += webroot + "\n";
+            }
+            while (text.ends_with("\n\n")) text.pop_back();
+            replace_file(path, text);
+            log_warning("le: migrated %s renewal standalone -> webroot", entry.name);
+        } catch (const OsError& error) {
+            log_warning("le renewal migrate failed for %s: %s", path, error);
+        }
+    }
+}
+
+void ensure_web_redirects() {
+    if (find_program("apache2ctl").empty() && find_program("apachectl").empty()) return;
+    if (is_file(PANEL_SITE) && read_file(PANEL_SITE).find(VHOST_STAMP) != std::string::npos) return;
+    const std::string script = join_path(INSTALL_DIR, "deploy/apache/apply-web-redirects.sh");
+    if (!exists(script)) return;
+    const RunResult result = run({"bash", script}, {.timeout = seconds(180)});
+    if (!result.ok()) {
+        const std::string why = trim(result.err);
+        return log_warning("web redirects auto-apply failed: %s",
+                           cut(why.empty() ? trim(result.out) : why, 300));
+    }
+    log_warning("web redirects applied automatically (80/443 -> :8443)");
+    migrate_le_renewals();
+    try {
+        install_renew_cron();
+    } catch (const OsError& error) {
+        log_warning("le renew cron install failed: %s", error);
+    }
+}
+
+}  // namespace zarn::host

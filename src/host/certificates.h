@@ -1,0 +1,33 @@
+// The box's certificate: one pair of files for the panel, the public download host and FTPS. First
+// one that it signed itself, later one from Let's Encrypt, which certbot gets and renews.
+#pragma once
+
+#include <string>
+#include <utility>
+
+#include "platform/json.h"
+
+namespace zarn::host {
+
+std::string tls_cert();
+std::string tls_key();
+
+// {issuer, not_after, days_left} of the certificate in use, null without one.
+json cert_info();
+
+// Gets a certificate for a name that leads to this box, puts it in use and has it renewed from then
+// on. Takes a minute or more. Success and a text to show.
+std::pair<bool, std::string> request_le_cert(const std::string& domain, const std::string& email);
+
+// Port 80 is open to everybody right now: rules that are saved meanwhile would keep it so.
+bool le_renewal_active();
+
+// After an update: brings the panel's own site in Apache, and how certificates are renewed, up to
+// date.
+void ensure_web_redirects();
+// Has the certificate renewed twice a day.
+void install_renew_cron();
+// Renewals that would need port 80 for themselves use Apache's folder instead.
+void migrate_le_renewals(const std::string& folder = "/etc/letsencrypt/renewal");
+
+}  // namespace zarn::host

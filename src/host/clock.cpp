@@ -1,0 +1,139 @@
+#include "host/clock.h"
+
+#include <dirent.h>
+
+#include <algorithm>
+#include <future>
+
+#include "core/constants.h"
+#include "core/settings.h"
+#include "platform/clock.h"
+#include "platform/files.h"
+#include "platform/log.h"
+#include "platform/process.h"
+#include "platform/sntp.h"
+#include "platform/text.h"
+
+namespace zarn::host {
+namespace {
+
+constexpr const char* LOCALTIME = "/etc/localtime";
+constexpr const char* TIMEZONE = "/etc/timezone";
+using std::chrono::seconds;
+
+std::map<std::string, std::vector<std::string>> read_zones() {
+    std::map<std::string, std::vector<std::string>> areas;
+    for (std::string_view area : TZ_AREAS) {
+        const std::string folder = join_path(ZONEINFO_DIR, area);
+        if (!is_folder(folder)) continue;
+        std::vector<std::string> locations;
+        walk_tree(real_path(folder), false, [&](const WalkEntry& entry) {
+            const std::string name(entry.path);
+            if (entry.type != DT_DIR && is_file(join_path(folder, name))) locations.push_back(name);
+            return true;
+        });
+        std::sort(locations.begin(), locations.end());
+        if (!locations.empty()) areas[std::string(area)] = std::move(locations);
+    }
+    return areas;
+}
+
+}  // namespace
+
+const std::map<std::string, std::vector<std::string>>& tz_list() {
+    static const auto& zones = *new auto(read_zones());
+    return zones;
+}
+
+bool valid_timezone(const std::string& name) {
+    const size_t slash = name.find('/');
+    return slash != name.npos && name.find("..") == name.npos && name.find('\0') == name.npos &&
+           TZ_AREAS.contains(name.substr(0, slash)) && is_file(join_path(ZONEINFO_DIR, name));
+}
+
+std::string current_timezone() {
+    const std::string zones = std::string(ZONEINFO_DIR) + "/", file = real_path(LOCALTIME);
+    if (file.starts_with(zones)) return file.substr(zones.size());
+    const std::string named = is_file(TIMEZONE) ? trim(read_file(TIMEZONE)) : "";
+    if (valid_timezone(named)) return named;
+    const std::string stored = CONFIG.text("timezone");
+    return stored.empty() ? "UTC" : stored;
+}
+
+void set_system_timezone(const std::string& name) {
+    if (!valid_timezone(name)) throw ValueError("invalid timezone");
+    if (run({"timedatectl", "set-timezone", name}, {.timeout = seconds(30)}).ok()) return;
+    replace_link(LOCALTIME, join_path(ZONEINFO_DIR, name));
+    replace_file(TIMEZONE, name + "\n");
+}
+
+NtpStatus ntp_status() {
+    NtpStatus status{.time = local_time(now(), "%Y-%m-%d %H:%M:%S").value_or("")};
+    try {
+        status.active =
+            run({"systemctl", "is-active", "--quiet", "openntpd"}, {.timeout = seconds(3)}).ok();
+        if (!status.active) return status;
+        const auto report = run({"ntpctl", "-s", "status"}, {.timeout = seconds(3)});
+        const std::string text = trim(report.out);
+        if (report.ok()) status.detail = text.substr(0, text.find('\n'));
+        status.synced = status.detail.find("clock synced") != std::string::npos;
+    } catch (const std::exception& error) {
+        log_warning("ntp: %s", error);
+    }
+    return status;
+}
+
+std::vector<std::string> current_ntp_servers() {
+    const json stored = CONFIG.get("ntp_servers");
+    if (!stored.is_array() || stored.get_array().empty()) return configured_servers(NTP_CONF);
+    std::vector<std::string> hosts;
+    for (const json& host : stored.get_array()) hosts.push_back(text_of(host));
+    return hosts;
+}
+
+std::vector<std::string> silent_ntp_servers(const std::vector<std::string>& hosts) {
+    std::vector<std::future<bool>> answers;  // side by side: each may take seconds to stay silent
+    for (const std::string& host : hosts)
+        answers.push_back(std::async(std::launch::async, [host] {
+            return ntp_time(host, {.timeout = seconds(3), .only_reachable = true}).has_value();
+        }));
+    std::vector<std::string> silent;
+    for (size_t i = 0; i < hosts.size(); i++)
+        if (!answers[i].get()) silent.push_back(hosts[i]);
+    return silent;
+}
+
+std::pair<bool, std::string> write_ntp_servers(const std::vector<std::string>& hosts) {
+    std::string text =
+        "# Managed by ZarnStorage — edit under Settings > Time & date.\n"
+        "# One NTP source per line ('servers' expands DNS pools).\n";
+    for (const std::string& host : hosts) text += "servers " + host + "\n";
+    try {
+        make_folders(parent_path(NTP_CONF));
+        if (exists(NTP_CONF)) replace_file(std::string(NTP_CONF) + ".bak", read_file(NTP_CONF));
+        replace_file(NTP_CONF, text);
+    } catch (const OsError& error) {
+        return {false, format("Could not write %s: %s", NTP_CONF, error)};
+    }
+    std::string failure;
+    try {
+        const auto restart = run({"systemctl", "restart", "openntpd"}, {.timeout = seconds(30)});
+        if (restart.ok()) return {true, ""};
+        failure = trim(restart.err);
+    } catch (const std::exception& error) {
+        failure = error.what();
+    }
+    return {false,
+            "Saved, but openntpd restart failed: " + (failure.empty() ? "unknown error" : failure)};
+}
+
+bool ntp_force_sync() {
+    try {
+        return run({"systemctl", "start", "zarn-ntp-sync.service"}, {.timeout = seconds(30)}).ok();
+    } catch (const std::exception& error) {
+        log_warning("ntp: %s", error);
+        return false;
+    }
+}
+
+}  // namespace zarn::host

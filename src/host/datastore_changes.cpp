@@ -1,0 +1,208 @@
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <functional>
+#include <mutex>
+#include <set>
+
+#include "core/constants.h"
+#include "core/show.h"
+#include "host/disks.h"
+#include "host/fstab.h"
+#include "host/privileged.h"
+#include "platform/files.h"
+#include "platform/log.h"
+#include "platform/text.h"
+#include "storage/datastores.h"
+
+namespace zarn::host {
+namespace {
+
+using std::chrono::seconds;
+using Outcome = std::pair<bool, std::string>;
+
+constexpr const char* ONLY_THERE = "Storage management is only available on the appliance.";
+
+bool has_tool(const std::string& name) {
+    return !find_program(name).empty() || !find_program("/sbin/" + name).empty() ||
+           !find_program("/usr/sbin/" + name).empty();
+}
+
+std::string said(const RunResult& result, size_t characters) {
+    return cut(trim(result.err), characters);
+}
+
+std::string next_datastore_name() {
+    std::set<int64_t> taken;
+    auto take = [&](const std::string& name) {
+        if (storage::is_datastore_name(name)) taken.insert(*parse_int(name.substr(9)));
+    };
+    for (const auto& store : storage::configured_datastores()) take(store.name);
+    for (const Entry& entry : list_folder(STORAGE_ROOT)) take(entry.name);
+    int64_t number = 1;
+    while (taken.contains(number)) number++;
+    return format("datastore%d", number);
+}
+
+bool is_mounted(const std::string& mount) {
+    return run({"findmnt", "-rn", "-o", "TARGET", mount}, {.timeout = seconds(10)}).ok();
+}
+
+// One partition over the whole drive; "" when none shows.
+std::string new_partition(const std::string& device) {
+    auto settle = [](seconds limit) { disk_priv({"udevadm", "settle"}, "", limit); };
+    disk_priv({"wipefs", "-a", device}, "", seconds(30));
+    const auto made = disk_priv({"sfdisk", device}, "label: gpt\n,,L\n", seconds(60));
+    if (!made.ok()) throw ValueError("Partitioning failed: " + said(made, 200));
+    settle(seconds(30));
+    const std::string partition = first_partition(device);
+    if (!partition.empty()) return partition;
+    disk_priv({"partx", "-a", device}, "", seconds(15));
+    settle(seconds(15));
+    return first_partition(device);
+}
+
+// Whatever happens to the drive later, nothing can be written into the empty folder below it.
+bool guard(const std::string& mount) {
+    disk_priv({"chattr", "-i", mount});
+    const auto guarded = disk_priv({"chattr", "+i", mount});
+    if (!guarded.ok())
+        log_warning(
+            "datastore: immutable guard (chattr +i) FAILED on %s: %s — writes could reach the OS "
+            "disk if this drive goes missing",
+            mount, said(guarded, 120));
+    return guarded.ok();
+}
+
+void drop_mount_point(const std::string& mount) {
+    disk_priv({"chattr", "-i", mount});
+    ::rmdir(mount.c_str());  // files in there keep it
+}
+
+// Mounts and registers; a mount without its line in the table would be gone at the next start, and
+// what people had put there out of reach.
+bool mount_datastore(const std::string& uuid, const std::string& mount) {
+    make_folders(mount);
+    const bool guarded = guard(mount);
+    const auto mounted =
+        disk_priv({"mount", "-o", DS_MOUNT_OPTS, "UUID=" + uuid, mount}, "", seconds(60));
+    if (!mounted.ok()) {
+        drop_mount_point(mount);
+        throw ValueError("Could not mount the new drive: " + said(mounted, 180));
+    }
+    try {
+        fstab_add(uuid, mount);
+    } catch (...) {
+        disk_priv({"umount", mount}, "", seconds(30));
+        drop_mount_point(mount);
+        throw;
+    }
+    return guarded;
+}
+
+void reload_units() {
+    try {
+        run({"systemctl", "daemon-reload"}, {.timeout = seconds(30)});
+    } catch (const std::exception& error) {  // the next start reads the table anyway
+        log_warning("datastore: %s", error);
+    }
+}
+
+std::string format_and_mount(const Disk& disk) {
+    fstab_read();  // before the drive is touched
+    const std::string name = next_datastore_name(), mount = join_path(STORAGE_ROOT, name);
+    const std::string partition = new_partition(disk.path);
+    if (partition.empty()) throw ValueError("Could not find the new partition after formatting.");
+    const auto formatted =
+        disk_priv({"mkfs.ext4", "-F", "-q", "-m", "0", "-L", name, partition}, "", seconds(600));
+    if (!formatted.ok()) throw ValueError("Format failed: " + said(formatted, 200));
+    const std::string uuid =
+        trim(run({"blkid", "-s", "UUID", "-o", "value", partition}, {.timeout = seconds(30)}).out);
+    if (uuid.empty()) throw ValueError("Could not read the new filesystem UUID.");
+    const bool guarded = mount_datastore(uuid, mount);
+    reload_units();
+    log_info("datastore: added %s on %s (%s)", name, partition, uuid);
+    return format("%s added: %s of new storage on %s.", name, human(disk.size), disk.path) +
+           (guarded ? ""
+                    : " WARNING: the write-protection guard could not be set — if this drive is "
+                      "later removed, writes could reach the OS disk. Check the logs.");
+}
+
+// The drive, if it may be erased.
+Disk free_disk(const std::string& device) {
+    for (const Disk& disk : list_block_disks()) {
+        if (disk.path != device) continue;
+        if (disk.status != "data" && disk.status != "available")
+            throw ValueError(format("That drive cannot be added (%s).", disk.status));
+        if (disk.readonly) throw ValueError("That drive is read-only.");
+        return disk;
+    }
+    throw ValueError("Drive not found.");
+}
+
+std::string detach(const std::string& name) {
+    const std::string mount = join_path(STORAGE_ROOT, name);
+    fstab_read();  // before the drive is touched
+    if (is_mounted(mount)) {
+        const auto result = disk_priv({"umount", mount}, "", seconds(30));
+        if (!result.ok())
+            throw ValueError(format("Could not unmount %s (in use?): %s", name, said(result, 160)));
+    }
+    fstab_remove(mount);
+    reload_units();
+    drop_mount_point(mount);
+    log_info("datastore: removed %s", name);
+    return name + " detached. The disk and its data were left untouched.";
+}
+
+// One drive at a time. `work` returns what went well, or refuses with a ValueError.
+Outcome alone(const char* what, const std::function<std::string()>& work) {
+    static std::mutex lock;
+    std::lock_guard hold(lock);
+    try {
+        return {true, work()};
+    } catch (const ValueError& refusal) {
+        return {false, refusal.what()};
+    } catch (const std::exception& error) {
+        log_exception("datastore %s failed", what);
+        return {false, format("Unexpected error: %s", error)};
+    }
+}
+
+}  // namespace
+
+bool datastores_enabled() {
+    return geteuid() == 0 && STORAGE_ROOT == "/storage";
+}
+
+Outcome add_datastore(const std::string& device) {
+    if (!datastores_enabled()) return {false, ONLY_THERE};
+    for (const char* tool : {"sfdisk", "mkfs.ext4", "blkid", "wipefs", "chattr"})
+        if (!has_tool(tool)) return {false, format("Required tool missing: %s", tool)};
+    return alone("add", [&] { return format_and_mount(free_disk(device)); });
+}
+
+Outcome remove_datastore(const std::string& name) {
+    if (!datastores_enabled()) return {false, ONLY_THERE};
+    if (!storage::is_datastore_name(name)) return {false, "Invalid datastore name."};
+    return alone("remove", [&] { return detach(name); });
+}
+
+void reconcile_datastores_boot() {
+    if (!datastores_enabled()) return;
+    for (const auto& store : storage::configured_datastores()) {
+        try {
+            make_folders(store.mount);
+            if (store.online) continue;
+            disk_priv({"chattr", "+i", store.mount});
+            // Its drive may have come this very moment: then its own root is what got locked.
+            if (is_mounted(store.mount)) disk_priv({"chattr", "-i", store.mount});
+            log_warning("datastore: %s OFFLINE — drive %s not present (mount point guarded)",
+                        store.name, store.spec);
+        } catch (const std::exception&) {  // the others need their guard all the same
+            log_exception("datastore boot reconcile failed");
+        }
+    }
+}
+
+}  // namespace zarn::host

@@ -1,0 +1,94 @@
+#include "accounts/users.h"
+#include "core/show.h"
+#include "core/texts.h"
+#include "host/disks.h"
+#include "host/privileged.h"
+#include "platform/log.h"
+#include "platform/router.h"
+#include "platform/text.h"
+#include "storage/datastores.h"
+#include "web/pages.h"
+
+namespace zarn::host {
+namespace {
+
+using std::chrono::seconds;
+
+void administrators_only() {
+    if (!accounts::is_admin()) fail(403);
+}
+
+// Makes a drive that was plugged in show up; returns how many adapters were asked.
+size_t rescan_disk_buses() {
+    std::string script;
+    size_t adapters = 0;
+    const std::string all = "/sys/class/scsi_host";
+    if (is_folder(all))
+        for (const Entry& host : list_folder(real_path(all))) {
+            script += format("echo '- - -' > '%s/%s/scan' 2>/dev/null; ", all, host.name);
+            adapters++;
+        }
+    if (adapters)
+        disk_priv({"sh", "-c", script + "udevadm settle"}, "", seconds(30));
+    else
+        run({"udevadm", "settle"}, {.timeout = seconds(15)});
+    return adapters;
+}
+
+Response back_with(const std::pair<bool, std::string>& outcome) {
+    flash(outcome.second, outcome.first ? "ok" : "err");
+    return redirect(url_for("disks"));
+}
+
+std::string sent(std::string_view field) {
+    return trim(request().form().get(field));
+}
+
+}  // namespace
+
+Response disks() {
+    administrators_only();
+    json_array drives, stores;
+    for (const Disk& disk : list_block_disks())
+        drives.push_back({{"path", disk.path},
+                          {"size_h", human(disk.size)},
+                          {"model", disk.model.empty() ? "—" : disk.model},
+                          {"tran", disk.tran},
+                          {"removable", disk.removable},
+                          {"readonly", disk.readonly},
+                          {"status", disk.status},
+                          {"datastore", disk.datastore}});
+    for (const auto& store : storage::configured_datastores())
+        stores.push_back(
+            {{"name", store.name},
+             {"mount", store.mount},
+             {"device", store.device.empty() ? store.spec : store.device},
+             {"online", store.online},
+             {"used_h", human(store.used)},
+             {"total_h", human(store.total)},
+             {"pct", store.total ? 100.0 * double(store.used) / double(store.total) : 0.0}});
+    return web::page(
+        "DISKS", {{"disks", drives}, {"datastores", stores}, {"enabled", datastores_enabled()}});
+}
+
+Response disks_rescan() {
+    administrators_only();
+    if (datastores_enabled()) {
+        const size_t adapters = rescan_disk_buses();
+        flash(t("disks_rescanned"));
+        log_info("disks: rescanned %d bus(es)", adapters);
+    }
+    return redirect(url_for("disks"));
+}
+
+Response disks_add() {
+    administrators_only();
+    return back_with(add_datastore(sent("dev")));
+}
+
+Response disks_remove() {
+    administrators_only();
+    return back_with(remove_datastore(sent("name")));
+}
+
+}  // namespace zarn::host

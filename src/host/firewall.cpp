@@ -1,0 +1,354 @@
+#include "host/firewall.h"
+
+#include <algorithm>
+#include <mutex>
+#include <thread>
+
+#include "accounts/users.h"
+#include "core/settings.h"
+#include "host/address_forms.h"
+#include "host/certificates.h"
+#include "host/packet_filter.h"
+#include "host/privileged.h"
+#include "platform/addresses.h"
+#include "platform/clock.h"
+#include "platform/crypto.h"
+#include "platform/files.h"
+#include "platform/log.h"
+#include "platform/process.h"
+#include "platform/text.h"
+#include "platform/threads.h"
+
+namespace zarn::host {
+namespace {
+
+using List = std::vector<std::string>;
+
+constexpr const char* BUSY = "a Let's Encrypt renewal is in progress — try again shortly";
+// The rules to go back to, should the panel end while a list waits. They live as long as the
+// kernel's own rules: until the host starts anew.
+constexpr const char* UNDO_FILE = "/run/zarnstorage-firewall";
+
+// A list that holds but isn't confirmed.
+struct Pending {
+    std::string token;
+    List list;
+    Rules rules;
+    Rules before;
+    double ends = 0;  // of steady_now()
+};
+struct State {
+    std::mutex lock;  // held from the first look at the rules to the last change
+    std::optional<Pending> pending;
+};
+State& state() {
+    static State& only = *new State;
+    return only;
+}
+
+List stored_list() {
+    List list;
+    const json stored = CONFIG.get("fw_allow");
+    if (stored.is_array())
+        for (const json& entry : stored.get_array()) list.push_back(text_of(entry));
+    return list;
+}
+
+bool needs_ipv6_rules() {
+    return CONFIG.on("ipv6_enabled") || !global_ipv6_addrs().empty();
+}
+
+// Says why the rules don't hold. IPv6 is covered also while the host doesn't use it: an address can
+// arrive at any time. Only then may that fail.
+std::string load(const Rules& rules) {
+    if (const std::string error = load_v4(*rules.v4); !error.empty()) return "iptables: " + error;
+    if (!has_v6())
+        return needs_ipv6_rules() ? "this box has IPv6 but ip6tables-restore is missing — refusing "
+                                    "to leave IPv6 unfiltered (install iptables, or switch IPv6 "
+                                    "off)"
+                                  : "";
+    const std::string error = load_v6(*rules.v6);
+    return error.empty() || !needs_ipv6_rules() ? "" : "ip6tables: " + error;
+}
+
+// Loads earlier rules, or opens the host. Where a tool is missing there is nothing to undo.
+std::string go_back(const Rules& before) {
+    // A family that never had rules saves an empty text, and loading that would change nothing.
+    const auto whole = [](const std::string& saved, const std::optional<std::string>& open) {
+        return is_complete(saved) ? saved : saved + *open;
+    };
+    const Rules open = allow_everybody();
+    std::string error;
+    if (before.v4 && has_v4()) error = load_v4(whole(*before.v4, open.v4));
+    if (before.v6 && has_v6())
+        if (const std::string other = load_v6(whole(*before.v6, open.v6)); error.empty())
+            error = other;
+    return error;
+}
+
+void undo(const Rules& before) {
+    if (const std::string error = go_back(before); !error.empty())
+        log_error("firewall: could not restore the previous rules: %s", error);
+}
+
+void keep_undo(const Rules& before) {
+    json_object saved;
+    if (before.v4) saved["v4"] = json(*before.v4);
+    if (before.v6) saved["v6"] = json(*before.v6);
+    replace_file(UNDO_FILE, dump_json(saved), 0600);
+}
+
+// Waits for the end of one change, whoever confirms or replaces it meanwhile.
+void watch(const std::string& token) {
+    for (double left = 0;; std::this_thread::sleep_for(std::chrono::duration<double>(left))) {
+        std::lock_guard guard(state().lock);
+        auto& pending = state().pending;
+        if (!pending || pending->token != token) return;
+        left = pending->ends - steady_now();
+        if (left > 0) continue;
+        const std::string error = go_back(pending->before);
+        if (error.empty()) {
+            pending.reset();
+            remove_file(UNDO_FILE);
+            log_warning("firewall: no confirmation within %ds — reverted to previous rules",
+                        FW_REVERT_SECS);
+            return;
+        }
+        log_error("firewall: could not restore the previous rules: %s", error);
+        left = 10;  // somebody may be locked out: again, until it works
+        pending->ends = steady_now() + left;
+    }
+}
+
+// Both settings, or neither when they can't be saved.
+void store(const std::optional<List>& list) {
+    const auto change = [](bool on, const json& list) {
+        CONFIG.update([&](json_object& all) {
+            all["fw_enabled"] = on;
+            remove_member(all, "fw_allow");
+            if (!list.is_null()) all["fw_allow"] = list;
+        });
+    };
+    const bool was_on = CONFIG.on("fw_enabled");
+    const json before = CONFIG.get("fw_allow");
+    change(list.has_value(), list ? boost::json::value_from(*list) : json());
+    try {
+        save_config();
+    } catch (...) {
+        change(was_on, before);
+        throw;
+    }
+}
+
+// Without its files the next start builds the rules from the list.
+void forget_files() {
+    for (const std::string& file : {FW_RULES_V4, FW_RULES_V6}) remove_file(file);
+}
+
+void write_files() {
+    const Rules now = rules_in_force();
+    if (now.v4) replace_file(FW_RULES_V4, without_port_80(*now.v4), 0600);
+    if (now.v6) replace_file(FW_RULES_V6, without_port_80(*now.v6), 0600);
+}
+
+// A unit that the host may have, to follow the firewall.
+void tell_host(const char* action) {
+    try {
+        run({"systemctl", "start", format("zarn-fw-%s.service", action)},
+            {.timeout = std::chrono::seconds(20)});
+    } catch (const std::runtime_error&) {
+    }
+}
+
+// What the start does for one family.
+struct Family {
+    std::string file;
+    std::string from_list;
+    std::string (*load)(const std::string& rules);
+    const char* name;
+    const char* failed;
+    const char* hopeless;
+};
+
+void restore(const Family& family, bool has_list) {
+    const auto holds = [&](const std::string& rules) {
+        const std::string error = family.load(rules);
+        if (error.empty())
+            log_info("firewall: %s rules restored at boot", family.name);
+        else
+            log_error(family.failed, error);
+        return error.empty();
+    };
+    const std::string saved = exists(family.file) ? read_file(family.file) : "";
+    if (is_complete(saved) && holds(saved)) return;
+    if (!has_list) return log_error(family.hopeless);
+    log_warning("firewall: no persisted %s ruleset — rebuilding from the allowlist", family.name);
+    holds(family.from_list);
+}
+
+}  // namespace
+
+Applied fw_apply_with_deadman(const List& entries, const std::string& client,
+                              std::chrono::seconds time_to_confirm) {
+    List list = entries;
+    const auto own = fw_normalize(client);
+    if (own && std::find(list.begin(), list.end(), *own) == list.end()) list.push_back(*own);
+    const Rules rules = allow_only(list);
+
+    std::lock_guard guard(state().lock);
+    auto& pending = state().pending;
+    const Rules before = pending ? pending->before : rules_in_force();
+    if (!before.v4)
+        return {.error =
+                    "cannot read the current ruleset (iptables-save) — refusing to apply, "
+                    "because the automatic rollback would have nothing to restore"};
+    // Only now: what was read above may hold the opening for a certificate that has begun since.
+    if (le_renewal_active()) return {.error = BUSY};
+    keep_undo(before);
+    const std::string error = load(rules);
+    if (!error.empty() && go_back(before).empty()) {
+        pending.reset();
+        remove_file(UNDO_FILE);
+        return {.error = error};
+    }
+    // A form sent twice is one change: the browser knows only one of the answers.
+    const bool again = pending && pending->rules == rules;
+    const std::string token = again ? pending->token : random_token(16);
+    pending = {token, list, rules, before, steady_now() + double(time_to_confirm.count())};
+    if (!again) start_thread("firewall revert", [token] { watch(token); });
+    if (!error.empty()) return {.error = error};  // and the thread goes on trying to undo it
+    log_warning("firewall: applied allowlist (%d entries), %ds to confirm", entries.size(),
+                time_to_confirm.count());
+    return {.token = token};
+}
+
+bool fw_confirm(const std::string& token) {
+    std::lock_guard guard(state().lock);
+    auto& pending = state().pending;
+    if (!pending || !same_secret(token, pending->token)) return false;
+    forget_files();  // an older list must not come back, whatever fails from here on
+    store(pending->list);
+    pending.reset();
+    try {
+        remove_file(UNDO_FILE);
+        write_files();
+    } catch (const OsError& error) {
+        log_warning("firewall: could not persist rules: %s", error);
+    }
+    tell_host("tune");
+    log_warning("firewall: rules confirmed and persisted");
+    return true;
+}
+
+Response fw_confirm_route() {
+    if (!accounts::is_admin()) fail(403);
+    return json_response({{"ok", fw_confirm(request().query.get("token"))}});
+}
+
+std::string fw_disable() {
+    std::lock_guard guard(state().lock);
+    const Rules before = rules_in_force();
+    if (const std::string error = go_back(allow_everybody()); !error.empty()) {
+        undo(before);
+        return error;
+    }
+    try {
+        store({});
+    } catch (...) {
+        undo(before);
+        throw;
+    }
+    state().pending.reset();
+    remove_file(UNDO_FILE);
+    forget_files();
+    tell_host("unload");
+    apply_net_hardening();
+    return "";
+}
+
+void fw_reapply_persist() {
+    if (!CONFIG.on("fw_enabled")) return;
+    std::lock_guard guard(state().lock);
+    if (state().pending)
+        throw std::runtime_error(
+            "a firewall change is awaiting confirmation — confirm or cancel it first");
+    const Rules before = rules_in_force();
+    if (le_renewal_active()) throw std::runtime_error(BUSY);
+    if (const std::string error = load(allow_only(stored_list())); !error.empty()) {
+        undo(before);
+        throw std::runtime_error("firewall re-apply failed (rolled back): " + error);
+    }
+    forget_files();
+    write_files();
+}
+
+std::string fw_cover_ipv6() {
+    std::lock_guard guard(state().lock);
+    if (!CONFIG.on("fw_enabled")) return "";
+    const std::string stored = *allow_only(stored_list()).v6;
+    auto& pending = state().pending;
+    if (pending) {  // an unconfirmed list goes back to the stored one
+        pending->before.v6 = stored;
+        keep_undo(pending->before);
+    }
+    if (const std::string error = load_v6(pending ? *pending->rules.v6 : stored); !error.empty())
+        return "ip6tables: " + error;
+    replace_file(FW_RULES_V6, stored, 0600);
+    return "";
+}
+
+json_object fw_status() {
+    const auto policy = [](const std::optional<std::string>& rules) {
+        if (!rules) return json();
+        const std::string word = input_policy(*rules);
+        return json(word.empty() ? "ACCEPT" : word);  // no rules at all
+    };
+    const Rules now = rules_in_force(std::chrono::seconds(3));  // people wait for the page
+    return {{"on", CONFIG.on("fw_enabled")},
+            {"v4", policy(now.v4)},
+            {"v6", policy(now.v6)},
+            {"ipv6_on", CONFIG.on("ipv6_enabled")},
+            {"v6_live", !global_ipv6_addrs().empty()}};
+}
+
+void fw_restore_on_boot() {
+    if (exists(UNDO_FILE)) {
+        const json before = parse_json(read_file(UNDO_FILE));
+        const auto part = [&](const char* name) {
+            const json& text = member(before, name);
+            return text.is_string() ? std::optional(text_of(text)) : std::nullopt;
+        };
+        undo({part("v4"), part("v6")});
+        remove_file(UNDO_FILE);
+        log_warning("firewall: the panel ended before a change was confirmed — reverted it");
+    }
+    if (!CONFIG.on("fw_enabled")) return;
+
+    const List list = stored_list();
+    const Rules rules = allow_only(list);
+    restore({FW_RULES_V4, *rules.v4, load_v4, "IPv4", "firewall: IPv4 restore FAILED at boot: %s",
+             "firewall: enabled but no persisted ruleset and an empty allowlist — leaving IPv4 as "
+             "found; re-apply the firewall to fix"},
+            !list.empty());
+    restore(
+        {FW_RULES_V6, *rules.v6, load_v6, "IPv6",
+         "firewall: IPv6 rules NOT restored (%s) — this box has IPv6 and is UNFILTERED on it",
+         "firewall: no persisted IPv6 ruleset and no IPv6 entries in the allowlist — leaving v6 "
+         "as found; re-apply the firewall to fix"},
+        !list.empty());
+}
+
+void apply_net_hardening() {
+    try {
+        replace_file(NET_HARDEN_SYSCTL,
+                     "# Managed by ZarnStorage. Do not edit by hand.\n"
+                     "# Don't leak host uptime via TCP timestamps (RFC1323/7323).\n"
+                     "net.ipv4.tcp_timestamps = 0\n");
+    } catch (const OsError& error) {
+        log_warning("net-hardening: could not write %s: %s", NET_HARDEN_SYSCTL, error);
+    }
+    sysctl_set({{"net.ipv4.tcp_timestamps", "0"}});
+    drop_icmp_timestamps();
+}
+
+}  // namespace zarn::host

@@ -1,0 +1,107 @@
+#include "host/ipv6.h"
+
+#include <algorithm>
+
+#include "core/constants.h"
+#include "core/settings.h"
+#include "core/texts.h"
+#include "host/address_forms.h"
+#include "host/privileged.h"
+#include "platform/addresses.h"
+#include "platform/files.h"
+#include "platform/log.h"
+#include "platform/text.h"
+
+namespace zarn::host {
+namespace {
+
+constexpr const char* HEADER =
+    "# Managed by ZarnStorage (Settings -> Firewall). Do not edit by hand.\n";
+
+// One for every interface: "all" alone doesn't reach those that come later.
+std::vector<std::string> ipv6_keys() {
+    std::vector<std::string> interfaces;
+    try {
+        for (const Entry& entry : list_folder("/sys/class/net"))
+            if (entry.name != "all" && entry.name != "default") interfaces.push_back(entry.name);
+        std::sort(interfaces.begin(), interfaces.end());
+    } catch (const OsError&) {
+        interfaces = {"lo"};
+    }
+    interfaces.insert(interfaces.begin(), {"all", "default"});
+    for (std::string& name : interfaces)
+        name = "net.ipv6.conf." + replace_all(name, ".", "/") + ".disable_ipv6";
+    return interfaces;
+}
+
+// For the next start of the host.
+void write_files(bool enable, const std::vector<std::pair<std::string, std::string>>& values) {
+    std::string settings = HEADER;
+    for (const auto& [key, value] : values) settings += key + " = " + value + "\n";
+    try {
+        make_folders(parent_path(IPV6_SYSCTL));
+        replace_file(IPV6_SYSCTL, settings);
+    } catch (const OsError& error) {
+        log_warning("ipv6: could not write %s: %s", IPV6_SYSCTL, error);
+    }
+    try {
+        if (enable)
+            remove_file(IPV6_MODPROBE);
+        else if (is_folder(parent_path(IPV6_MODPROBE)))  // else nothing here loads modules
+            replace_file(IPV6_MODPROBE, std::string(HEADER) + "options ipv6 disable=1\n");
+    } catch (const OsError& error) {
+        log_warning("ipv6: could not write %s: %s", IPV6_MODPROBE, error);
+    }
+}
+
+}  // namespace
+
+bool ipv6_enabled() {
+    return CONFIG.on("ipv6_enabled");
+}
+
+bool ipv6_stack_up() {
+    return !global_ipv6_addrs().empty();
+}
+
+std::pair<bool, std::string> apply_ipv6_state() {
+    const bool enable = ipv6_enabled();
+    std::vector<std::pair<std::string, std::string>> values;
+    for (const std::string& key : ipv6_keys()) values.emplace_back(key, enable ? "0" : "1");
+    write_files(enable, values);
+    const auto result = sysctl_set(values);
+    if (enable && !find_program("modprobe").empty()) {
+        try {
+            run_priv({"modprobe", "ipv6"});
+        } catch (const std::exception& error) {
+            log_warning("ipv6: %s", error);
+        }
+    }
+    if (result.first)
+        log_info("ipv6: %s (%d interface knobs)", enable ? "enabled" : "disabled", values.size());
+    else
+        log_warning("ipv6: could not %s IPv6: %s", enable ? "enable" : "disable", result.second);
+    return result;
+}
+
+void apply_ipv6_state_at_boot() {
+    if (!CONFIG.has("ipv6_enabled"))
+        return log_info("ipv6: no stored setting — leaving the kernel as found");
+    if (!ipv6_enabled() && primary_ipv4().empty())
+        return log_warning(
+            "ipv6: refusing to disable — this box has no IPv4 address, so IPv6 is the only way to "
+            "reach it");
+    apply_ipv6_state();
+}
+
+std::pair<bool, std::string> set_ipv6_enabled(bool enable, const std::string& admin_ip) {
+    if (!enable && addr_family(admin_ip) == 6) return {false, t("ipv6_refuse_self")};
+    if (!enable && primary_ipv4().empty()) return {false, t("ipv6_refuse_only_path")};
+    CONFIG.set("ipv6_enabled", enable);
+    save_config();
+    auto result = apply_ipv6_state();
+    if (!result.first && result.second.empty()) result.second = "sysctl failed";
+    return result;
+}
+
+}  // namespace zarn::host

@@ -1,0 +1,20 @@
+// IPv6 for the whole host, on or off, now and after every start. Nothing is touched before an
+// administrator has used the switch for the first time.
+#pragma once
+
+#include <string>
+#include <utility>
+
+namespace zarn::host {
+
+bool ipv6_enabled();   // the switch
+bool ipv6_stack_up();  // what is: the host has a global address, whatever the switch says
+
+// Stores the switch and applies it; false with the reason, in the user's language. Refuses to cut
+// off whoever asks, from `admin_ip`, and a box that has no IPv4 address.
+std::pair<bool, std::string> set_ipv6_enabled(bool enable, const std::string& admin_ip = "");
+
+std::pair<bool, std::string> apply_ipv6_state();
+void apply_ipv6_state_at_boot();
+
+}  // namespace zarn::host

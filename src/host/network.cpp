@@ -1,0 +1,78 @@
+#include "host/network.h"
+
+#include <net/if.h>
+
+#include <memory>
+
+#include "core/constants.h"
+#include "platform/addresses.h"
+#include "platform/text.h"
+
+namespace zarn::host {
+namespace {
+
+std::string text_or_none(const std::string& path) {
+    return is_file(path) ? read_file(path) : "";
+}
+
+// Whether the interface has a stanza "iface NAME inet static".
+bool is_static(const std::string& iface) {
+    for (const auto& line : split(text_or_none(NET_CONF), "\n")) {
+        const auto words = split_words(line);
+        if (words.size() >= 4 && words[0] == "iface" && words[1] == iface && words[2] == "inet" &&
+            words[3] == "static")
+            return true;
+    }
+    return false;
+}
+
+std::string resolvers() {
+    std::vector<std::string> found;
+    for (const auto& line : split(text_or_none(RESOLV_CONF), "\n")) {
+        const auto words = split_words(line);
+        if (words.size() >= 2 && words[0] == "nameserver" && found.size() < 3)
+            found.push_back(words[1]);
+    }
+    return join(found, " ");
+}
+
+}  // namespace
+
+std::string net_primary_iface() {
+    if (const std::string iface = default_route().interface; !iface.empty()) return iface;
+    const std::unique_ptr<struct if_nameindex, void (*)(struct if_nameindex*)> all(
+        if_nameindex(), if_freenameindex);
+    for (auto at = all.get(); at && at->if_name; at++)
+        if (std::string_view(at->if_name) != "lo") return at->if_name;
+    return "eth0";
+}
+
+NetStatus net_status() {
+    const std::string iface = net_primary_iface();
+    return {.iface = iface,
+            .ip = interface_ipv4(iface),
+            .gateway = default_route().gateway,
+            .mode = is_static(iface) ? "static" : "dhcp",
+            .dns = resolvers(),
+            .pending = net_change_pending()};
+}
+
+std::string net_render(const NetConfig& config) {
+    std::string text =
+        "# Managed by ZarnStorage (Settings -> Network). To edit by hand, change this\n"
+        "# file then run: systemctl restart networking\n"
+        "source /etc/network/interfaces.d/*\n"
+        "\n"
+        "auto lo\n"
+        "iface lo inet loopback\n"
+        "\n"
+        "allow-hotplug " +
+        config.iface + "\n";
+    if (config.mode == "dhcp") return text + "iface " + config.iface + " inet dhcp\n";
+    text += "iface " + config.iface + " inet static\n    address " + config.cidr + "\n";
+    if (!config.gateway.empty()) text += "    gateway " + config.gateway + "\n";
+    if (!config.dns.empty()) text += "    dns-nameservers " + config.dns + "\n";
+    return text;
+}
+
+}  // namespace zarn::host

@@ -1,0 +1,50 @@
+// The address of the box: how it is reached now, and changing it without the fear of locking
+// oneself out. A change takes effect at once and reverts by itself unless its token comes back
+// within NET_REVERT_SECS, which only happens when the box can still be reached.
+#pragma once
+
+#include <string>
+
+#include "platform/http.h"
+
+namespace zarn::host {
+
+struct NetStatus {
+    std::string iface;     // of the default route, else the first one
+    std::string ip;        // "192.168.1.50/24"; "" without an IPv4 address
+    std::string gateway;   // "" without one
+    std::string mode;      // "static" or "dhcp"
+    std::string dns;       // at most three resolvers, a blank between them
+    bool pending = false;  // a change waits for its confirmation
+};
+NetStatus net_status();
+bool net_change_pending();
+std::string net_primary_iface();
+
+// What is written into the host's files: check it first.
+struct NetConfig {
+    std::string iface;
+    std::string mode;  // "static" or "dhcp", which needs nothing of the rest
+    std::string cidr;  // "192.168.1.50/24"
+    std::string gateway;
+    std::string dns;  // a blank between them
+};
+std::string net_render(const NetConfig& config);  // the text of NET_CONF
+
+struct NetChange {
+    std::string token;   // "" when nothing was changed
+    std::string new_ip;  // of a static change
+    std::string error;
+};
+// Returns before the network restarts. A change that still waits for its confirmation is replaced:
+// reverting always leads back to what was confirmed last.
+NetChange net_apply_with_deadman(const NetConfig& config);
+void net_revert(
+    const std::string& token);  // what the timer does; nothing for a change that is over
+bool net_confirm(const std::string& token);
+
+Response net_confirm_route();  // GET /net/confirm, without signing in
+
+void net_restore_on_boot();  // reverts a change that the panel's end has left unconfirmed
+
+}  // namespace zarn::host

@@ -1,0 +1,201 @@
+// A change touches the disk in this order: copies of the files in force, the marker of a change
+// that waits, the new files. Whenever the panel ends in between, the marker at the next start tells
+// whether there is something to revert.
+#include <unistd.h>
+
+#include <mutex>
+#include <thread>
+
+#include "accounts/links.h"
+#include "core/constants.h"
+#include "host/network.h"
+#include "platform/clock.h"
+#include "platform/crypto.h"
+#include "platform/log.h"
+#include "platform/process.h"
+#include "platform/text.h"
+#include "platform/threads.h"
+#include "web/globals.h"
+
+namespace zarn::host {
+namespace {
+
+struct Change {
+    std::mutex lock;    // also over the files
+    std::string token;  // of the one whose timer runs
+} change;
+
+json read_marker() {
+    try {
+        return parse_json(read_file(NET_MARKER));
+    } catch (const std::exception&) {
+        return nullptr;  // none, or nothing that one of ours could be
+    }
+}
+
+// A link stays a link; a file keeps its mode, for it may hold the password of a wireless network.
+void copy_entry(const std::string& from, const std::string& to) {
+    const auto entry = lstat_of(from);
+    if (!entry) throw OsError(ENOENT, from);
+    if (S_ISLNK(entry->st_mode)) {
+        std::string target(size_t(entry->st_size) + 1, '\0');
+        const ssize_t size = ::readlink(from.c_str(), target.data(), target.size());
+        if (size < 0) throw_errno(from);
+        replace_link(to, target.substr(0, size_t(size)));
+    } else {
+        replace_file(to, read_file(from), entry->st_mode & 07777);
+    }
+}
+
+void save_copies() {
+    copy_entry(NET_CONF, NET_BAK);
+    if (lstat_of(RESOLV_CONF))
+        copy_entry(RESOLV_CONF, RESOLV_BAK);
+    else
+        remove_file(RESOLV_BAK);  // of an earlier change
+}
+
+void restore_copies() {
+    if (!lstat_of(NET_BAK)) return;
+    copy_entry(NET_BAK, NET_CONF);
+    // Some protect their resolvers against every change: what is the same already stays alone.
+    const auto saved = lstat_of(RESOLV_BAK);
+    if (saved && (S_ISLNK(saved->st_mode) || !is_file(RESOLV_CONF) ||
+                  read_file(RESOLV_BAK) != read_file(RESOLV_CONF)))
+        copy_entry(RESOLV_BAK, RESOLV_CONF);
+}
+
+void write_resolv_conf(const std::string& dns) {
+    std::string text = "# Managed by ZarnStorage (Settings -> Network).\n";
+    auto servers = split_words(dns);
+    if (servers.empty()) return;
+    servers.resize(std::min<size_t>(servers.size(), 3));  // as many as resolvers look at
+    for (const std::string& server : servers) text += "nameserver " + server + "\n";
+    try {
+        replace_file(RESOLV_CONF, text);
+    } catch (const OsError& error) {
+        log_warning("network: resolv.conf write failed: %s", error);
+    }
+}
+
+// Waits for it, but not for ever: a network without an answer keeps its restart busy for minutes.
+void restart_network() {
+    try {
+        const auto result =
+            run({"systemctl", "restart", "networking"}, {.timeout = std::chrono::minutes(1)});
+        if (!result.ok()) log_warning("network: restart failed: %s", trim(result.err));
+    } catch (const std::exception& error) {
+        log_warning("network: restart failed: %s", error);
+    }
+}
+
+void in_background(const std::string& name, std::chrono::milliseconds after,
+                   std::function<void()> work) {
+    start_thread(name, [after, work = std::move(work)] {
+        std::this_thread::sleep_for(after);
+        work();
+    });
+}
+
+}  // namespace
+
+bool net_change_pending() {
+    return truthy(read_marker());
+}
+
+NetChange net_apply_with_deadman(const NetConfig& config) {
+    const std::string token = random_token(16);
+    {
+        std::lock_guard hold(change.lock);
+        std::string old;
+        try {
+            old = read_file(NET_CONF);
+        } catch (const OsError& error) {
+            return {.error = format("cannot read %s: %s", NET_CONF, error)};
+        }
+        const json waiting = read_marker();
+        const bool replaces = truthy(waiting) && lstat_of(NET_BAK);
+        auto write_marker = [](const json& marker) { replace_file(NET_MARKER, dump_json(marker)); };
+        try {
+            if (!replaces) save_copies();
+            write_marker(json_object{
+                {"token", token}, {"iface", config.iface}, {"mode", config.mode}, {"ts", now()}});
+            replace_file(NET_CONF, net_render(config));
+        } catch (const OsError& error) {
+            try {  // the marker last: without it nobody reverts what stays of the change
+                if (read_file(NET_CONF) != old) replace_file(NET_CONF, old);
+                replaces ? write_marker(waiting) : void(remove_file(NET_MARKER));
+            } catch (const OsError& again) {
+                log_warning("network: revert write failed: %s", again);
+            }
+            return {.error = format("cannot write network config: %s", error)};
+        }
+        write_resolv_conf(config.dns);
+        change.token = token;
+    }
+    in_background("net-revert", std::chrono::seconds(NET_REVERT_SECS),
+                  [token] { net_revert(token); });
+    // The answer to whoever asked for it leaves over the old address.
+    in_background("net-apply", std::chrono::milliseconds(1300), restart_network);
+    log_warning("network: applied %s on %s (%ds to confirm)", config.mode, config.iface,
+                NET_REVERT_SECS);
+    const bool is_static = config.mode == "static";
+    return {token, is_static ? config.cidr.substr(0, config.cidr.find('/')) : "", ""};
+}
+
+void net_revert(const std::string& token) {
+    {
+        std::lock_guard hold(change.lock);
+        if (token != change.token) return;
+        change.token.clear();
+        try {
+            restore_copies();
+            remove_file(NET_MARKER);
+        } catch (const OsError& error) {  // the next start tries again
+            log_warning("network: revert write failed: %s", error);
+        }
+    }
+    restart_network();
+    log_warning("network: no confirmation within %ds — reverted", NET_REVERT_SECS);
+}
+
+bool net_confirm(const std::string& token) {
+    if (token.empty()) return false;
+    {
+        std::lock_guard hold(change.lock);
+        if (!same_secret(token, change.token) &&
+            !same_secret(token, text_of(member(read_marker(), "token"))))
+            return false;
+        remove_file(NET_MARKER);
+        flush_disk(DATA_DIR);  // it must not come back with a power cut
+        change.token.clear();
+        ::unlink(NET_BAK);
+    }
+    log_warning("network: change confirmed and persisted");
+    return true;
+}
+
+Response net_confirm_route() {
+    const bool ok = net_confirm(request().query.get("token"));
+    if (!request().query.get("ajax").empty()) return json_response({{"ok", ok}});
+    return web::render("NET_CONFIRMED",
+                       {{"ok", ok}, {"base", accounts::base_for(request().host_name())}});
+}
+
+void net_restore_on_boot() {
+    if (!net_change_pending()) return;
+    try {
+        if (lstat_of(NET_BAK)) {
+            restore_copies();
+            restart_network();
+            log_warning("network: reverted an unconfirmed change at boot");
+        }
+        remove_file(NET_MARKER);
+        remove_file(NET_BAK);
+        remove_file(RESOLV_BAK);
+    } catch (const OsError& error) {
+        log_warning("network: boot revert failed: %s", error);
+    }
+}
+
+}  // namespace zarn::host

@@ -1,0 +1,169 @@
+#include "host/packet_filter.h"
+
+#include <algorithm>
+
+#include "host/address_forms.h"
+#include "host/public_dl.h"
+#include "platform/log.h"
+#include "platform/process.h"
+#include "platform/text.h"
+
+namespace zarn::host {
+namespace {
+
+using std::chrono::seconds;
+
+// Root's tools are often missing on the PATH of a service.
+std::string path_of_tool(const std::string& name) {
+    const std::string found = find_program(name);
+    return found.empty() ? "/usr/sbin/" + name : found;
+}
+
+bool installed(const std::string& name) {
+    return !find_program(path_of_tool(name)).empty();
+}
+
+std::optional<std::string> save(const std::string& tool, seconds patience) {
+    try {
+        const RunResult saved = run({path_of_tool(tool)}, {.timeout = patience});
+        if (saved.ok()) return saved.out;
+    } catch (const std::runtime_error&) {  // missing, or it hangs
+    }
+    return {};
+}
+
+std::string load(const std::string& tool, const std::string& rules) {
+    try {
+        const RunResult result =
+            run({path_of_tool(tool)}, {.input = rules, .timeout = seconds(15)});
+        if (result.ok()) return "";
+        const std::string said = trim(result.err);
+        return said.empty() ? format("%s ended with status %d", tool, result.status) : said;
+    } catch (const std::runtime_error& error) {
+        return error.what();
+    }
+}
+
+std::string rules_for(int family, const std::vector<std::string>& networks) {
+    std::vector<std::string> lines = {
+        "*filter",
+        ":INPUT DROP [0:0]",
+        ":FORWARD DROP [0:0]",
+        ":OUTPUT ACCEPT [0:0]",
+        "-A INPUT -i lo -j ACCEPT",
+        "-A INPUT -m conntrack --ctstate ESTABLISHED,RELATED -j ACCEPT"};
+    if (family == 4) lines.push_back("-A INPUT -p icmp --icmp-type timestamp-request -j DROP");
+    lines.push_back(format("-A INPUT -p %s -j ACCEPT", family == 4 ? "icmp" : "ipv6-icmp"));
+    if (public_dl_enabled())
+        lines.push_back(format("-A INPUT -p tcp --dport %d -j ACCEPT", public_dl_port()));
+    for (const std::string& network : networks)
+        if (addr_family(network) == family)
+            lines.push_back(format("-A INPUT -s %s -j ACCEPT", network));
+    lines.push_back("COMMIT\n");
+    return join(lines, "\n");
+}
+
+// The lines of the filter table, from "*filter" to "COMMIT"; the other tables have an INPUT chain
+// too.
+std::vector<std::string> filter_table(const std::string& rules) {
+    const std::vector<std::string> lines = split(rules, "\n");
+    const auto begin = std::find(lines.begin(), lines.end(), "*filter");
+    const auto end = std::find(begin, lines.end(), "COMMIT");
+    return end == lines.end() ? std::vector<std::string>() : std::vector(begin, end + 1);
+}
+
+}  // namespace
+
+Rules allow_only(const std::vector<std::string>& networks) {
+    return {rules_for(4, networks), rules_for(6, networks)};
+}
+
+Rules allow_everybody() {
+    const std::string open =
+        "*filter\n:INPUT ACCEPT [0:0]\n:FORWARD ACCEPT [0:0]\n:OUTPUT ACCEPT [0:0]\nCOMMIT\n";
+    return {open, open};
+}
+
+Rules rules_in_force(seconds patience) {
+    return {save("iptables-save", patience), save("ip6tables-save", patience)};
+}
+
+std::string load_v4(const std::string& rules) {
+    return load("iptables-restore", rules);
+}
+std::string load_v6(const std::string& rules) {
+    return load("ip6tables-restore", rules);
+}
+bool has_v4() {
+    return installed("iptables-restore");
+}
+bool has_v6() {
+    return installed("ip6tables-restore");
+}
+
+std::string input_policy(const std::string& rules) {
+    for (const std::string& line : filter_table(rules))
+        if (const auto words = split_words(line); words.size() > 1 && words[0] == ":INPUT")
+            return words[1];
+    return "";
+}
+
+bool is_complete(const std::string& rules) {
+    return !filter_table(rules).empty();
+}
+
+OpenPort::OpenPort(int port) : rule_{"-p", "tcp", "--dport", std::to_string(port), "-j", "ACCEPT"} {
+    for (const std::string tool : {"iptables", "ip6tables"}) {
+        try {
+            change(tool, {"-I", "INPUT", "1"});
+            opened_.push_back(tool);
+        } catch (const std::runtime_error&) {  // the other family may do
+        }
+    }
+    if (!opened_.empty())
+        log_info("le: temporarily opened tcp/%s through the firewall for validation", port);
+}
+
+OpenPort::~OpenPort() {
+    for (const std::string& tool : opened_) {
+        try {
+            change(tool, {"-D", "INPUT"});
+        } catch (const std::runtime_error&) {  // other rules have been loaded since
+        }
+    }
+}
+
+void OpenPort::change(const std::string& tool, const std::vector<std::string>& how) const {
+    std::vector<std::string> command{path_of_tool(tool)};
+    command.insert(command.end(), how.begin(), how.end());
+    command.insert(command.end(), rule_.begin(), rule_.end());
+    const RunResult result = run(command, {.timeout = seconds(15)});
+    if (!result.ok()) throw std::runtime_error(result.err);
+}
+
+std::string without_port_80(const std::string& rules) {
+    std::vector<std::string> kept;
+    for (const std::string& line : split(rules, "\n")) {
+        const auto words = split_words(line);
+        const std::vector<std::string> last(words.end() - std::min<ptrdiff_t>(words.size(), 4),
+                                            words.end());
+        if (last != std::vector<std::string>{"--dport", "80", "-j", "ACCEPT"}) kept.push_back(line);
+    }
+    return join(kept, "\n");
+}
+
+void drop_icmp_timestamps() {
+    const std::string tool = find_program("iptables");
+    if (tool.empty()) return;
+    const auto rule = [&](std::vector<std::string> command) {
+        for (const char* word : {"-p", "icmp", "--icmp-type", "timestamp-request", "-j", "DROP"})
+            command.push_back(word);
+        return run(command, {.timeout = seconds(15)}).ok();
+    };
+    try {
+        rule({tool, "-C", "INPUT"}) || rule({tool, "-I", "INPUT", "1"});
+    } catch (const std::runtime_error&) {  // it hangs
+    }
+}
+
+}  // namespace zarn::host

@@ -1,0 +1,52 @@
+// The host's packet filter: iptables for IPv4 and ip6tables for IPv6, each loaded with rules as one
+// text. Nothing here decides which rules hold; see firewall.h.
+#pragma once
+
+#include <chrono>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace zarn::host {
+
+// The rules of both families, as their tools save and load them; nothing where they can't be read.
+struct Rules {
+    std::optional<std::string> v4, v6;
+    bool operator==(const Rules&) const = default;
+};
+
+// Only these networks reach the host, and everybody the public download port while it is on. Each
+// entry counts for its own family.
+Rules allow_only(const std::vector<std::string>& networks);
+Rules allow_everybody();
+
+Rules rules_in_force(std::chrono::seconds patience = std::chrono::seconds(15));
+// These say what went wrong, and nothing when the rules are in force.
+std::string load_v4(const std::string& rules);
+std::string load_v6(const std::string& rules);
+bool has_v4(), has_v6();  // whether the family's tools are installed
+
+// The policy for whoever no rule names: "DROP" or "ACCEPT"; "" without any rules.
+std::string input_policy(const std::string& rules);
+// Whole rules for incoming connections, to the last line.
+bool is_complete(const std::string& rules);
+
+// Opens a TCP port to everybody, in both families, until the end of the block.
+class OpenPort {
+  public:
+    explicit OpenPort(int port);
+    ~OpenPort();
+    OpenPort(const OpenPort&) = delete;
+
+  private:
+    void change(const std::string& tool, const std::vector<std::string>& how) const;
+    const std::vector<std::string> rule_;
+    std::vector<std::string> opened_;  // by these tools
+};
+// Without the openings of port 80 for a certificate, which end by themselves.
+std::string without_port_80(const std::string& rules);
+
+// ICMP timestamps tell strangers how long the host has been up.
+void drop_icmp_timestamps();
+
+}  // namespace zarn::host

@@ -1,0 +1,113 @@
+#include "media/cast_tokens.h"
+
+#include <map>
+#include <mutex>
+
+#include "core/constants.h"
+#include "core/db.h"
+#include "platform/clock.h"
+#include "platform/crypto.h"
+#include "platform/log.h"
+
+namespace zarn::media {
+namespace {
+
+struct CastToken {
+    CastGrant grant;
+    double exp;      // never moves
+    std::string ip;  // "" until the first use
+};
+
+struct {
+    std::mutex lock;
+    std::map<std::string, CastToken> tokens;
+} table;
+
+// With the lock held. Without the database, tokens work until the next start.
+void save_cast_tokens() {
+    try {
+        db([](Db& d) {
+            d.run("DELETE FROM cast_tokens");
+            for (const auto& [token, entry] : table.tokens)
+                d.run(
+                    "INSERT INTO cast_tokens(token, path, owner, kind, exp, ip)"
+                    " VALUES(?,?,?,?,?,?)",
+                    token, entry.grant.path, entry.grant.owner, entry.grant.kind, entry.exp,
+                    entry.ip.empty() ? SqlValue() : SqlValue(entry.ip));
+        });
+    } catch (const DbError& error) {
+        log_warning("cast tokens not saved: %s", error);
+    }
+}
+
+}  // namespace
+
+void load_cast_tokens() {
+    try {
+        for (const Row& row :
+             db([](Db& d) { return d.all("SELECT * FROM cast_tokens WHERE exp > ?", now()); }))
+            table.tokens[row["token"].text()] = {
+                {row["path"].text(), row["owner"].text(), row["kind"].text()},
+                row["exp"].real(),
+                row["ip"].text()};
+    } catch (const DbError& error) {
+        log_warning("cast tokens not loaded: %s", error);
+    }
+}
+
+std::vector<std::string> issue_cast_tokens(const std::vector<CastGrant>& grants) {
+    std::vector<std::string> issued;
+    const double time = now();
+    std::lock_guard lock(table.lock);
+    std::erase_if(table.tokens, [&](const auto& entry) { return entry.second.exp < time; });
+    for (const CastGrant& grant : grants) {
+        issued.push_back(random_token(24));
+        table.tokens[issued.back()] = {grant, time + CAST_TTL, ""};
+    }
+    save_cast_tokens();
+    return issued;
+}
+
+std::optional<CastGrant> consume_cast_token(const std::string& token, const std::string& client_ip,
+                                            const std::string& kind) {
+    std::lock_guard lock(table.lock);
+    const auto found = table.tokens.find(token);
+    if (found == table.tokens.end()) return {};
+    CastToken& entry = found->second;
+    if (entry.grant.kind != kind || entry.exp < now()) {
+        log_info("cast %s token wrong-kind/expired ip=%s", kind, client_ip);
+        return {};
+    }
+    if (entry.ip.empty()) entry.ip = client_ip;
+    if (entry.ip != client_ip) {
+        log_info("cast %s token IP mismatch bound=%s got=%s", kind, entry.ip, client_ip);
+        return {};
+    }
+    return entry.grant;
+}
+
+bool is_cast_token(const std::string& token, const std::string& kind) {
+    std::lock_guard lock(table.lock);
+    const auto found = table.tokens.find(token);
+    return found != table.tokens.end() && found->second.grant.kind == kind &&
+           found->second.exp > now();
+}
+
+void free_cast_tokens(const std::vector<std::string>& tokens) {
+    std::lock_guard lock(table.lock);
+    bool changed = false;
+    for (const std::string& token : tokens) {
+        const auto found = table.tokens.find(token);
+        if (found == table.tokens.end() || found->second.ip.empty()) continue;
+        found->second.ip.clear();
+        changed = true;
+    }
+    if (changed) save_cast_tokens();
+}
+
+void withdraw_cast_token(const std::string& token) {
+    std::lock_guard lock(table.lock);
+    if (table.tokens.erase(token)) save_cast_tokens();
+}
+
+}  // namespace zarn::media

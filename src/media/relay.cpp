@@ -1,0 +1,208 @@
+#include "media/relay.h"
+
+#include "accounts/links.h"
+#include "core/constants.h"
+#include "media/cast_tokens.h"
+#include "media/stream_urls.h"
+#include "media/streaming.h"
+#include "platform/fetch.h"
+#include "platform/log.h"
+#include "platform/router.h"
+#include "platform/text.h"
+#include "web/login_log.h"
+
+namespace zarn::media {
+namespace {
+
+constexpr double RELAY_SILENCE = 6;  // seconds of the source; a viewer may pause for longer
+constexpr double CHECK_SILENCE = 5;
+constexpr size_t PLAYLIST_MAX = 2 << 20;
+
+using Rewrite = std::function<std::string(const std::string& url)>;
+
+// Further types that pass as they are, beside video and audio.
+constexpr TextSet RELAY_OK_APP{"application/x-mpegts", "application/mp4", "application/mpeg",
+                               "application/dash+xml", "application/octet-stream"};
+
+FetchOptions source_options(double silence) {
+    FetchOptions options{.timeout = silence, .public_only = true};
+    for (const auto& [name, value] : STREAM_FETCH_HEADERS)
+        options.headers.add(std::string(name), std::string(value));
+    return options;
+}
+
+// Without the name and password that may stand before the host, and without the query.
+std::string loggable(const std::string& url) {
+    const std::string plain = url.substr(0, url.find_first_of("?#"));
+    const size_t host = plain.find("://") + 3, path = plain.find('/', host);
+    const size_t at = plain.rfind('@', path);
+    return at == plain.npos || at < host ? plain : plain.substr(0, host) + plain.substr(at + 1);
+}
+
+std::shared_ptr<FetchStream> open_source(const std::string& url) {
+    FetchOptions options = source_options(RELAY_SILENCE);
+    const std::string range = request().headers.get("Range");
+    if (!range.empty()) options.headers.add("Range", range);
+    try {
+        auto source = std::make_shared<FetchStream>(url, options);
+        const FetchResult& head = source->head();
+        if (head.status / 100 == 2) return source;
+        throw ValueError(format("HTTP Error %d: %s", head.status, head.reason));
+    } catch (const std::exception& error) {
+        log_warning("stream relay refused url=%r: %s", loggable(url), error);
+        fail(502);
+    }
+}
+
+std::string whole_text(FetchStream& source) {
+    std::string text;
+    while (text.size() < PLAYLIST_MAX) {
+        const std::string_view piece = source.read([] { return true; });
+        if (piece.empty()) break;
+        text += piece;
+    }
+    return valid_utf8(std::string_view(text).substr(0, PLAYLIST_MAX));
+}
+
+Response relay_stream(const std::string& url, const std::string& default_mime,
+                      const Rewrite& rewrite) {
+    const auto source = open_source(url);
+    const FetchResult& head = source->head();
+    const std::string sent_type = head.headers.get("Content-Type");
+    const std::string type = lower(trim(sent_type.substr(0, sent_type.find(';'))));
+
+    Response response;
+    if (lower(url.substr(0, url.find('?'))).ends_with(".m3u8") || HLS_CTS.contains(type)) {
+        response = text_response(rewritten_playlist(whole_text(*source), url, rewrite),
+                                 "application/vnd.apple.mpegurl");
+    } else {
+        const bool known =
+            type.starts_with("video/") || type.starts_with("audio/") || RELAY_OK_APP.contains(type);
+        response.status = head.status;
+        response.headers.set("Content-Type", known ? type : default_mime);
+        for (const char* name : {"Content-Range", "Accept-Ranges"})
+            if (const std::string value = head.headers.get(name); !value.empty())
+                response.headers.set(name, value);
+        const auto length = parse_int(head.headers.get("Content-Length"));
+        response.body =
+            Stream{[source](const Writer& write) {
+                       const auto is_watched = [&] { return write(""); };
+                       for (std::string_view piece; !(piece = source->read(is_watched)).empty();)
+                           if (!write(piece)) return;
+                   },
+                   length && *length >= 0 ? std::optional(uint64_t(*length)) : std::nullopt};
+    }
+    response.headers.set("Cache-Control", "no-store");
+    response.headers.set("X-Content-Type-Options", "nosniff");
+    response.headers.set("Content-Disposition", "inline");
+    response.headers.set("Access-Control-Allow-Origin", "*");
+    // A foreign page that comes instead of a stream gets no say in the panel's name.
+    response.headers.set("Content-Security-Policy", "frame-ancestors 'none'; sandbox");
+    return response;
+}
+
+Response relay_link(int idx, const std::string& default_mime) {
+    const std::string link = stream_link(idx).url;
+    const auto target = relay_target(link);
+    if (!target) fail(403);
+    const std::string here = url_for(request().endpoint, {{"idx", std::to_string(idx)}});
+    return relay_stream(
+        *target, default_mime.empty() ? stream_kind(link).mime : default_mime,
+        [&](const std::string& url) { return here + "?r=" + percent_encode(stream_ref(url)); });
+}
+
+// Where a line ends at `at`, the length of its end: all that Unicode calls a line break.
+size_t line_break(std::string_view text, size_t at) {
+    if (text.substr(at, 2) == "\r\n") return 2;
+    const char c = text[at];
+    if ((c >= '\n' && c <= '\r') || (c >= '\x1C' && c <= '\x1E')) return 1;
+    if (text.substr(at, 2) == "\u0085") return 2;
+    return text.substr(at, 3) == "\u2028" || text.substr(at, 3) == "\u2029" ? 3 : 0;
+}
+
+std::vector<std::string_view> lines_of(std::string_view text) {
+    std::vector<std::string_view> lines;
+    size_t begin = 0;
+    for (size_t at = 0; at < text.size();) {
+        const size_t size = line_break(text, at);
+        if (size) lines.push_back(text.substr(begin, at - begin));
+        at += size ? size : 1;
+        if (size) begin = at;
+    }
+    if (begin < text.size()) lines.push_back(text.substr(begin));
+    return lines;
+}
+
+// A tag with the addresses in its URI="..." attributes replaced.
+std::string rewritten_tag(std::string_view line, const Rewrite& rewrite) {
+    constexpr std::string_view ATTRIBUTE = "URI=\"";
+    std::string result;
+    while (true) {
+        const size_t begin = line.find(ATTRIBUTE);
+        const size_t value = begin + ATTRIBUTE.size();
+        const size_t end = begin == line.npos ? line.npos : line.find('"', value);
+        if (end == line.npos) return result + std::string(line);
+        result += line.substr(0, value);
+        if (end > value) result += rewrite(std::string(line.substr(value, end - value)));
+        result += '"';
+        line.remove_prefix(end + 1);
+    }
+}
+
+}  // namespace
+
+std::string rewritten_playlist(std::string_view text, const std::string& base,
+                               const Rewrite& rewrite) {
+    const Rewrite replace = [&](const std::string& link) {
+        const auto url = resolve_url(base, trim(link));
+        return url ? rewrite(*url) : link;  // such as "data:...", which nobody has to fetch
+    };
+    std::string result;
+    for (const std::string_view line : lines_of(text)) {
+        const std::string bare = trim(line);
+        if (bare.empty())
+            result += line;
+        else
+            result += bare[0] == '#' ? rewritten_tag(line, replace) : replace(bare);
+        result += '\n';
+    }
+    return result.empty() ? "\n" : result;
+}
+
+Response streaming_hlsr(int idx) {
+    return relay_link(idx, "video/mp2t");
+}
+
+Response streaming_relay(int idx) {
+    return relay_link(idx, "");
+}
+
+Response streaming_castr(const std::string& token) {
+    const auto stream = consume_cast_token(token, web::client_ip(), "stream");
+    const auto target = stream ? relay_target(stream->path) : std::nullopt;
+    if (!target) fail(403);
+    return relay_stream(*target, stream_kind(stream->path).mime, [&](const std::string& url) {
+        return accounts::ext_url("streaming_castr", {{"token", token}}) +
+               "?r=" + percent_encode(stream_ref(url));
+    });
+}
+
+Response streaming_check(int idx) {
+    const std::string url = stream_link(idx).url;
+    const auto answer = [](int status) {
+        return json_response({{"ok", status / 100 == 2}, {"status", status}});
+    };
+    try {
+        FetchStream source(url, source_options(CHECK_SILENCE));
+        const int status = source.head().status;
+        if (status / 100 == 2) source.read([] { return true; });
+        return answer(status);
+    } catch (const RefusedRedirect& refused) {
+        return answer(refused.status);
+    } catch (const std::exception& error) {
+        return json_response(
+            {{"ok", false}, {"status", 0}, {"error", cut(valid_utf8(error.what()), 120)}});
+    }
+}
+
+}  // namespace zarn::media

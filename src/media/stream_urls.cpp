@@ -1,0 +1,62 @@
+#include "media/stream_urls.h"
+
+#include "core/constants.h"
+#include "core/settings.h"
+#include "platform/clock.h"
+#include "platform/crypto.h"
+#include "platform/http.h"
+#include "platform/text.h"
+
+namespace zarn::media {
+namespace {
+
+constexpr int64_t CLOCK_SKEW = 60;  // seconds that a reference may seem to come from the future
+
+std::string stream_key() {
+    return sha256("zarn-stream:" + CONFIG.text("secret_key"));
+}
+
+// "https" and "user@host:8443", as they are written.
+std::pair<std::string, std::string> place_of(const std::string& url) {
+    const size_t scheme = url.find("://");
+    if (scheme == url.npos) return {};
+    const size_t begin = scheme + 3;
+    return {lower(url.substr(0, scheme)),
+            url.substr(begin, url.find_first_of("/?#", begin) - begin)};
+}
+
+}  // namespace
+
+StreamKind stream_kind(const std::string& url) {
+    const std::string path = lower(url.substr(0, url.find_first_of("?#")));
+    if (path.ends_with(".ts")) return {"ts", "video/mp2t"};
+    if (path.ends_with(".m3u8")) return {"hls", "application/vnd.apple.mpegurl"};
+    const std::string type = guess_type(base_name(path));
+    return {"direct", type.empty() ? "video/mp4" : type};
+}
+
+std::string stream_ref(const std::string& url) {
+    return fernet_seal(stream_key(), url);
+}
+
+std::optional<std::string> stream_deref(const std::string& token) {
+    const auto opened = fernet_open(stream_key(), token);
+    if (!opened) return {};
+    const int64_t age = int64_t(now()) - opened->made;
+    if (age > STREAM_REF_TTL || age < -CLOCK_SKEW) return {};
+    return opened->text;
+}
+
+bool host_ok(const std::string& base, const std::string& target) {
+    const auto place = place_of(target);
+    return (place.first == "http" || place.first == "https") && place == place_of(base);
+}
+
+std::optional<std::string> relay_target(const std::string& base) {
+    const std::string reference = request().query.get("r");
+    if (reference.empty()) return base;
+    const auto target = stream_deref(reference);
+    return target && host_ok(base, *target) ? target : std::nullopt;
+}
+
+}  // namespace zarn::media

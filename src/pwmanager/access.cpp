@@ -1,0 +1,40 @@
+#include "pwmanager/access.h"
+
+namespace zarn::pwmanager {
+namespace {
+
+std::optional<Account> account_from(const std::optional<Row>& row) {
+    if (!row) return {};
+    return Account{.name = (*row)["pwm_user"].text(),
+                   .owner = (*row)["owner"].text(),
+                   .hash = (*row)["hash"].text(),
+                   .totp = (*row)["totp"].text(),
+                   .epoch = (*row)["epoch"].integer(),
+                   .created = (*row)["created"].real()};
+}
+
+}  // namespace
+
+std::optional<Account> account_in(Db& d, const std::string& name) {
+    return account_from(d.one("SELECT * FROM pw_creds WHERE pwm_user = ?", name));
+}
+std::optional<Account> account_of(Db& d, const std::string& owner) {
+    return account_from(
+        d.one("SELECT * FROM pw_creds WHERE owner = ? ORDER BY created LIMIT 1", owner));
+}
+
+std::optional<Account> pw_cred_get(const std::string& name) {
+    return db([&](Db& d) { return account_in(d, name); });
+}
+std::optional<Account> pw_cred_for_owner(const std::string& owner) {
+    return db([&](Db& d) { return account_of(d, owner); });
+}
+
+void pw_prune_dead_devices(const std::string& name) {
+    db([&](Db& d) {
+        if (const auto account = account_in(d, name))
+            d.run("DELETE FROM pw_devices WHERE username = ? AND epoch <> ?", name, account->epoch);
+    });
+}
+
+}  // namespace zarn::pwmanager

@@ -1,0 +1,93 @@
+#include "accounts/links.h"
+#include "accounts/users.h"
+#include "accounts/validate.h"
+#include "core/constants.h"
+#include "core/settings.h"
+#include "core/texts.h"
+#include "host/address_forms.h"
+#include "host/certificates.h"
+#include "host/firewall.h"
+#include "platform/text.h"
+#include "settings/settings_page.h"
+#include "web/login_log.h"
+#include "web/pages.h"
+
+namespace zarn::settings {
+namespace {
+
+void refuse_list(const std::vector<std::string>& bad) {
+    flash(fill(t("fw_badaddr"), {{"bad", bad.empty() ? "(empty)" : join(bad, ", ")}}), "err");
+}
+
+void apply_failed(const std::string& why) {
+    flash("Firewall apply failed: " + why, "err");
+}
+
+void disable_firewall() {
+    if (const std::string error = host::fw_disable(); !error.empty()) return apply_failed(error);
+    flash(t("fw_disabled"));
+}
+
+void apply_list() {
+    std::vector<std::string> list, bad;
+    for (const std::string& entry :
+         split_words(replace_all(request().form().get("allow"), ",", " "))) {
+        const auto network = host::fw_normalize(entry);
+        (network ? list : bad).push_back(network.value_or(entry));
+    }
+    if (!bad.empty() || list.empty()) return refuse_list(bad);
+    const auto [token, error] = host::fw_apply_with_deadman(list, web::client_ip());
+    if (token.empty()) return apply_failed(error);
+    throw Answered{web::page("FW_CONFIRM", {{"token", token}, {"secs", FW_REVERT_SECS}})};
+}
+
+}  // namespace
+
+json_object certificate_values() {
+    const std::string stored = CONFIG.text("le_email");
+    return {
+        {"cert", host::cert_info()},
+        {"domain", CONFIG.text("le_domain")},
+        {"email",
+         stored.empty() ? text_of(accounts::user_value(session().text("user"), "email")) : stored}};
+}
+
+void request_certificate() {
+    const std::string domain = lower(sent("domain")), email = sent("email");
+    if (!host::valid_hostname(domain))
+        return flash("Enter a valid domain, e.g. storage.company.example.", "err");
+    if (!accounts::valid_email(email))
+        return flash("Enter a valid email for renewal notices.", "err");
+    CONFIG.update([&](json_object& all) {
+        all["le_domain"] = json(domain);
+        all["le_email"] = json(email);
+        all["public_url"] = json(format("https://%s:%d", domain, WEB_HTTPS_PORT));
+    });
+    save_config();
+    const auto [ok, said] = host::request_le_cert(domain, email);
+    flash(said, ok ? "ok" : "err");
+}
+
+json_object firewall_values() {
+    std::string list;
+    bool has_v6 = false;
+    const json stored = CONFIG.get("fw_allow");
+    if (stored.is_array()) {
+        for (const json& entry : stored.get_array()) {
+            const std::string network = text_of(entry);
+            list += (list.empty() ? "" : "\n") + network;
+            has_v6 |= host::addr_family(network) == 6;
+        }
+    }
+    return {{"allow", list},
+            {"has_v6", has_v6},
+            {"my_ip", web::client_ip()},
+            {"state", host::fw_status()}};
+}
+
+void save_firewall() {
+    if (host::le_renewal_active()) return flash(t("fw_busy_le"), "err");
+    ticked("fw_enable") ? apply_list() : disable_firewall();
+}
+
+}  // namespace zarn::settings

@@ -1,0 +1,142 @@
+#include "accounts/links.h"
+#include "core/constants.h"
+#include "core/settings.h"
+#include "core/texts.h"
+#include "host/address_forms.h"
+#include "host/clock.h"
+#include "host/network.h"
+#include "platform/sntp.h"
+#include "platform/text.h"
+#include "settings/settings_page.h"
+#include "web/pages.h"
+
+namespace zarn::settings {
+namespace {
+
+// Nothing when the address can be set, else all that is wrong with it.
+std::string check_fixed_address(const host::NetConfig& wanted) {
+    std::vector<std::string> wrong;
+    const auto address = host::parse_address(wanted.cidr);
+    const auto gateway = host::parse_address(wanted.gateway);
+    if (!address || !address->has_prefix || address->family != 4)
+        wrong.push_back(t("net_bad_addr"));
+    if (!wanted.gateway.empty() && !host::is_ip(wanted.gateway)) wrong.push_back(t("net_bad_gw"));
+    for (const std::string& server : split_words(wanted.dns)) {
+        if (host::is_ip(server)) continue;
+        wrong.push_back(t("net_bad_dns"));
+        break;
+    }
+    if (wrong.empty() && gateway) {
+        const auto there = host::parse_address(format("%s/%d", gateway->address, address->prefix));
+        if (!there || there->network != address->network) wrong.push_back(t("net_gw_subnet"));
+    }
+    return join(wrong, " ");
+}
+
+}  // namespace
+
+json_object time_values() {
+    json_array areas;
+    json_object zones;
+    for (const auto& [area, locations] : host::tz_list()) {
+        areas.push_back(json(area));
+        zones[area] = json_array(locations.begin(), locations.end());
+    }
+    const std::string current = host::current_timezone();
+    const size_t slash = current.find('/');
+    auto servers = host::current_ntp_servers();
+    servers.resize(3);
+    const auto ntp = host::ntp_status();
+    return {{"areas", areas},
+            {"zones", zones},
+            {"current", current},
+            {"current_area", slash == current.npos ? "" : current.substr(0, slash)},
+            {"servers", json_array(servers.begin(), servers.end())},
+            {"ntp",
+             {{"active", ntp.active},
+              {"synced", ntp.synced},
+              {"detail", ntp.detail},
+              {"time", ntp.time}}}};
+}
+
+void save_time_zone() {
+    const std::string zone = sent("timezone");
+    if (!host::valid_timezone(zone)) return flash(t("tz_invalid"), "err");
+    try {
+        host::set_system_timezone(zone);
+    } catch (const std::runtime_error& error) {
+        return flash(format("%s (%s)", t("tz_invalid"), error), "err");
+    }
+    CONFIG.set("timezone", json(zone));
+    save_config();
+    flash(fill(t("tz_saved"), {{"tz", zone}}));
+}
+
+void save_time_servers() {
+    std::vector<std::string> hosts, bad;
+    for (const char* field : {"ntp1", "ntp2", "ntp3"})
+        if (const std::string host = sent(field); !host.empty()) hosts.push_back(host);
+    if (hosts.empty()) return flash(t("ntp_none"), "err");
+    for (const std::string& host : hosts)
+        if (!host::valid_host_or_ip(host)) bad.push_back(host);
+    if (!bad.empty()) return flash(fill(t("ntp_badfmt"), {{"bad", join(bad, ", ")}}), "err");
+    const auto silent = host::silent_ntp_servers(hosts);
+    if (!silent.empty())
+        return flash(fill(t("ntp_unreachable"), {{"bad", join(silent, ", ")}}), "err");
+
+    const auto [ok, error] = host::write_ntp_servers(hosts);
+    // Once they are in the file they count, at the latest from the next start.
+    if (ok || configured_servers(NTP_CONF) == hosts) {
+        CONFIG.set("ntp_servers", json_array(hosts.begin(), hosts.end()));
+        save_config();
+    }
+    ok ? flash(t("ntp_saved")) : flash(error, "err");
+}
+
+void sync_clock() {
+    const bool ok = host::ntp_force_sync();
+    flash(t(ok ? "ntp_sync_ok" : "ntp_sync_fail"), ok ? "ok" : "err");
+}
+
+json_object network_values() {
+    const auto now = host::net_status();
+    return {{"iface", now.iface},
+            {"ip", now.ip},
+            {"gateway", now.gateway},
+            {"mode", now.mode},
+            {"dns", now.dns}};
+}
+
+void save_network() {
+    const auto now = host::net_status();
+    host::NetConfig wanted{.iface = now.iface, .mode = "dhcp"};
+    if (sent("mode") == "static") {
+        wanted.mode = "static";
+        wanted.cidr = sent("address");
+        wanted.gateway = sent("gateway");
+        wanted.dns = join(split_words(replace_all(sent("dns"), ",", " ")), " ");
+        const std::string wrong = check_fixed_address(wanted);
+        if (!wrong.empty()) return flash(wrong, "err");
+    }
+    const bool same = wanted.mode == now.mode &&
+                      (wanted.mode == "dhcp" || (wanted.cidr == now.ip && wanted.dns == now.dns &&
+                                                 wanted.gateway == now.gateway));
+    // What still waits for its confirmation is about to revert, and needs a new chance.
+    if (same && !now.pending) return flash(t("net_nochange"));
+
+    const auto change = host::net_apply_with_deadman(wanted);
+    if (change.token.empty()) return flash("Network apply failed: " + change.error, "err");
+    const std::string here = request().host_name(), address = now.ip.substr(0, now.ip.find('/'));
+    throw Answered{
+        web::page("NET_CONFIRM",
+                  {{"token", change.token},
+                   {"secs", NET_REVERT_SECS},
+                   {"mode", wanted.mode},
+                   {"port", WEB_HTTPS_PORT},
+                   {"new_base", change.new_ip.empty() ? "" : accounts::base_for(change.new_ip)},
+                   {"access_host", here},
+                   {"access_base", accounts::base_for(here)},
+                   {"behind_nat", !address.empty() && address != here}})};
+}
+
+}  // namespace zarn::settings

@@ -1,0 +1,39 @@
+// Whose things in the storage are, and who may read them: one answer for every place, for whoever
+// makes, receives, moves or hands over something there.
+//
+//     in an FTP account's home   the account with its group   folders 0750, files 0640
+//     anywhere else              root, until an account gets the place
+//                                with the tenant's group      folders 0755, files 0640
+//     a tenant's home itself     root                         0755
+//
+// A folder on the way to the home of an account with another group lets everybody through (0751).
+#pragma once
+
+#include <set>
+#include <string>
+
+#include "platform/files.h"
+#include "storage/owners.h"
+
+namespace zarn::storage {
+
+enum class Kind { file, folder };
+
+// For something at `path`, which need not exist yet. Ready for publish() and give_to().
+Ownership ownership_of(const Owners& owners, const std::string& path, Kind kind);
+
+void give_to(const std::string& real_path, const Ownership& owner);  // refusals are logged
+bool give_to(const Fd& entry, const Ownership& owner);               // opened with O_PATH
+
+// Makes a folder and what is missing above it, each for whom it belongs to. A folder that is there
+// stays as it is. True when it is new.
+bool make_folder(const Owners& owners, const std::string& real_path);
+
+// Gives what lies at a path, with everything below, to whom it belongs there. The homes of other
+// accounts inside stay as they are.
+void hand_over(const Owners& owners, const std::string& real_path);
+// The same for what these Unix users have there, and for nothing else: an account must leave
+// nothing behind, since somebody else gets its number one day.
+void take_from(const std::set<uid_t>& users, const Owners& owners, const std::string& real_path);
+
+}  // namespace zarn::storage

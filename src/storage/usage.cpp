@@ -1,0 +1,271 @@
+#include "storage/usage.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <exception>
+#include <limits>
+#include <map>
+#include <mutex>
+#include <thread>
+#include <unordered_map>
+
+#include "core/constants.h"
+#include "platform/clock.h"
+#include "platform/files.h"
+#include "storage/vault_names.h"
+
+namespace zarn::storage {
+namespace {
+
+// --- What was found ---
+
+struct Known {
+    TreeSize found;
+    double started = std::numeric_limits<double>::lowest();  // the count that found it
+    double took = 0;                                         // its share of that count
+    TreeSize stored;                                         // by the panel, ever
+    TreeSize before, after;  // the same when that count began and when it ended
+    double changed = 0;      // what was found earlier is wrong
+    double asked = 0;        // by anybody, last
+    int counting = 0;        // those who are at it
+
+    bool is_good(double oldest) const { return started >= std::max(oldest, changed); }
+    Usage usage() const {
+        return {found.bytes + stored.bytes - after.bytes, found.files + stored.files - after.files,
+                after.bytes - before.bytes};
+    }
+};
+
+struct Table {
+    std::mutex lock;
+    std::condition_variable counted;
+    std::map<std::string, Known> folders;  // by real path
+
+    template <class Each>
+    void each_below(const std::string& path, Each each) {
+        const std::string start = path + "/";
+        for (auto at = folders.lower_bound(start);
+             at != folders.end() && at->first.starts_with(start); ++at)
+            each(*at);
+    }
+    template <class Each>
+    void each_around(std::string path, Each each) {  // the folder itself and those above it
+        for (; path.size() > 1; path = parent_path(path))
+            if (const auto known = folders.find(path); known != folders.end()) each(known->second);
+    }
+};
+
+Table& table() {
+    static Table& table = *new Table;
+    return table;
+}
+
+// How long an answer stays young that cost so many seconds: so long that counting takes a twentieth
+// of the time, and where people would notice it until the quota sweeper has passed again.
+double lifetime(double cost) {
+    constexpr double NOTICED = 0.25;
+    const double until_the_next_pass = cost > NOTICED ? 1.25 * QUOTA_SWEEP_SECS : 0;
+    return std::max(20 * cost, until_the_next_pass);
+}
+
+// --- Counting ---
+
+// What a vault holds twice while it gets another passphrase.
+uint64_t copies_in(const std::string& folder) {
+    const std::string name = base_name(folder);
+    if (parent_path(folder) != STORAGE_ROOT || !is_vault_name(name)) return 0;
+    return copies_size(name.substr(0, name.rfind(VAULT_SUFFIX)));
+}
+
+// Goes through one folder that nobody else is in. The lock is open meanwhile.
+void count(Table& table, std::unique_lock<std::mutex>& lock, const std::string& folder) {
+    std::vector<std::string> folders = {folder};
+    std::vector<Known*> known = {&table.folders[folder]};
+    table.each_below(folder, [&](auto& item) {
+        folders.push_back(item.first);
+        known.push_back(&item.second);
+    });
+    std::vector<TreeSize> before;
+    for (Known* each : known) {
+        each->counting++;  // which also keeps it in the table
+        before.push_back(each->stored);
+    }
+    lock.unlock();
+    const double started = steady_now();
+    std::vector<TreeSize> found;
+    std::exception_ptr error;
+    try {
+        const uint64_t copies = copies_in(folder);  // first: the change may end meanwhile
+        found = measure_folders(folders);
+        found[0].bytes -= std::min(found[0].bytes, copies);
+    } catch (...) {
+        error = std::current_exception();
+    }
+    const double took = steady_now() - started;
+    lock.lock();
+    for (size_t i = 0; i < known.size(); i++) {
+        known[i]->counting--;
+        if (error || known[i]->started > started) continue;
+        known[i]->found = found[i];
+        known[i]->started = started;
+        known[i]->took = took * double(found[i].files + 1) / double(found[0].files + 1);
+        known[i]->before = before[i];
+        known[i]->after = known[i]->stored;
+    }
+    table.counted.notify_all();
+    if (error) std::rethrow_exception(error);
+}
+
+// Returns when nothing that is known of these folders is older. Outer folders come first in them.
+void count_all(std::vector<std::string> folders, double oldest) {
+    Table& table = storage::table();
+    std::unique_lock lock(table.lock);
+    while (!folders.empty()) {
+        std::vector<std::string> others;  // somebody else is in there
+        bool counted = false;
+        for (const std::string& folder : folders) {
+            const Known& known = table.folders[folder];
+            if (known.is_good(oldest)) continue;
+            if (known.counting) {
+                others.push_back(folder);
+                continue;
+            }
+            count(table, lock, folder);
+            counted = true;
+        }
+        folders = std::move(others);
+        if (!folders.empty() && !counted) table.counted.wait(lock);
+    }
+}
+
+}  // namespace
+
+std::vector<Usage> usage_of(const std::vector<std::string>& folders, Age age) {
+    const double asked = steady_now();
+    const std::vector<std::string> real = real_paths(folders);
+    Table& table = storage::table();
+    std::vector<std::string> old;
+    double oldest = asked;
+    {
+        std::lock_guard lock(table.lock);
+        std::map<std::string_view, Known*> wanted;  // outer folders first
+        for (const std::string& path : real) wanted[path] = &table.folders[path];
+        double cost = 0;
+        for (auto& [path, known] : wanted) {
+            known->asked = asked;
+            if (!wanted.contains(parent_path(path))) cost += known->took;
+        }
+        if (age == Age::lately) oldest -= lifetime(cost);
+        for (auto& [path, known] : wanted)
+            if (!known->is_good(oldest)) old.emplace_back(path);
+    }
+    constexpr size_t MANY = 50, HELPERS = 3;
+    {
+        std::vector<std::jthread> helpers;
+        for (size_t i = 0; old.size() > MANY && i < HELPERS; i++)
+            helpers.emplace_back([&] {
+                try {
+                    count_all(old, oldest);
+                } catch (...) {
+                    // What stops one stops this thread too, and is told there.
+                }
+            });
+        count_all(old, oldest);
+    }
+    std::vector<Usage> result;
+    std::lock_guard lock(table.lock);
+    for (const std::string& path : real) result.push_back(table.folders[path].usage());
+    return result;
+}
+
+Usage usage_of(const std::string& folder, Age age) {
+    return usage_of(std::vector{folder}, age)[0];
+}
+
+uint64_t dir_size(const std::string& folder) {
+    return usage_of(folder, Age::now).bytes;
+}
+
+Usage usage_of_user(const std::string& user, Age age) {
+    if (user.empty()) throw ValueError("no user, no storage");
+    const auto parts = usage_of({join_path(STORAGE_ROOT, user), vault_dir_for(user)}, age);
+    return {parts[0].bytes + parts[1].bytes, parts[0].files + parts[1].files,
+            parts[0].unsure + parts[1].unsure};
+}
+
+void expect_questions(const std::vector<std::string>& folders) {
+    constexpr double A_DAY = 86400;
+    const double asked = steady_now();
+    const std::vector<std::string> real = real_paths(folders);
+    Table& table = storage::table();
+    std::lock_guard lock(table.lock);
+    for (const std::string& path : real) table.folders[path].asked = asked;
+    std::erase_if(table.folders, [&](const auto& item) {
+        return item.second.counting == 0 && item.second.asked < asked - A_DAY;
+    });
+}
+
+void count_stored(const std::string& folder, uint64_t bytes) {
+    Table& table = storage::table();
+    std::lock_guard lock(table.lock);
+    table.each_around(folder, [&](Known& known) {
+        known.stored.bytes += bytes;
+        known.stored.files++;
+    });
+}
+
+void count_again(const std::string& path) {
+    const double changed = steady_now();
+    Table& table = storage::table();
+    std::lock_guard lock(table.lock);
+    table.each_around(path, [&](Known& known) { known.changed = changed; });
+    table.each_below(path, [&](auto& item) { item.second.changed = changed; });
+}
+
+// --- What is on its way ---
+
+struct Reservation::Place {
+    std::mutex lock;
+    uint64_t reserved = 0, released = 0;  // ever
+};
+
+Reservation::Reservation(const std::string& place, Remaining remaining)
+    : remaining_(std::move(remaining)) {
+    static std::mutex& lock = *new std::mutex;
+    static auto& places = *new std::unordered_map<std::string, std::weak_ptr<Place>>;
+    std::lock_guard guard(lock);
+    std::erase_if(places, [](const auto& item) { return item.second.expired(); });
+    auto& known = places[place];
+    place_ = known.lock();
+    if (!place_) known = place_ = std::make_shared<Place>();
+}
+
+Reservation::~Reservation() {
+    std::lock_guard lock(place_->lock);
+    place_->released += held_.value_or(0);
+}
+
+bool Reservation::reserve(uint64_t bytes) {
+    if (held_ && bytes <= *held_) return true;
+    // The last look is for those who were stored during a long count.
+    for (const Age age : {Age::lately, Age::now, Age::lately}) {
+        // Whoever is stored from here on may be missing in the answer: he still counts as on his
+        // way.
+        const uint64_t released = [&] {
+            std::lock_guard lock(place_->lock);
+            return place_->released;
+        }();
+        const std::optional<int64_t> remaining = remaining_(age);
+        std::lock_guard lock(place_->lock);
+        const uint64_t held = held_.value_or(0), others = place_->reserved - held - released;
+        if (remaining && (*remaining < 0 || others > uint64_t(*remaining) ||
+                          bytes > uint64_t(*remaining) - others))
+            continue;
+        place_->reserved += bytes - held;
+        held_ = bytes;
+        return true;
+    }
+    return false;
+}
+
+}  // namespace zarn::storage

@@ -1,0 +1,79 @@
+// How much lies in the storage, and how much is on its way there.
+//
+// Going through folders takes long, and many people ask at once. So nobody goes where somebody else
+// is: he waits for what that one finds. Whoever goes through a folder also measures what others
+// have asked for below it.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace zarn::storage {
+
+struct Usage {
+    uint64_t bytes = 0;  // apparent sizes, of the entries themselves where they are links
+    uint64_t files = 0;  // everything but folders
+    // What the panel stored while somebody was counting: perhaps it is in `bytes`, perhaps not.
+    uint64_t unsure = 0;
+};
+
+// How old an answer may be.
+enum class Age {
+    // It tells what was there after the question. For whatever is decided against somebody.
+    now,
+    // A small folder as it is now; a large one as it was some minutes ago, or twenty times as long
+    // ago as counting takes, with what the panel has stored there since. For pages, and for
+    // whatever is decided in somebody's favour.
+    lately,
+};
+
+// What lies below each folder; nothing for what is no folder. Links aren't followed.
+std::vector<Usage> usage_of(const std::vector<std::string>& folders, Age age);
+Usage usage_of(const std::string& folder, Age age);
+uint64_t dir_size(const std::string& folder);  // bytes, counted now
+// Home and vault, without the copies that a change of its passphrase makes. ValueError for "".
+Usage usage_of_user(const std::string& user, Age age);
+
+// Pages will ask for these: whoever goes through a folder above them measures them too.
+void expect_questions(const std::vector<std::string>& folders);
+
+// Whoever puts a file into the storage tells, so that young answers stay true. `folder` is a real
+// path, and the file lies in it by now.
+void count_stored(const std::string& folder, uint64_t bytes);
+// The same for what went, or came by the thousand: the next question counts anew.
+void count_again(const std::string& path);
+
+// Room for something on its way, held from its first byte until it is stored or refused. What
+// arrives together can't pass a limit together.
+//
+//     Reservation room = room_for(user);             // storage/quota.h
+//     if (!room.reserve(size)) return refuse();      // again, with more, while it grows
+//     const auto published = publish(...);
+//     count_stored(folder, size);                    // before `room` ends
+class Reservation {
+  public:
+    // How much may still come to a place besides what lies there already: negative when that is too
+    // much, nothing where there is no limit.
+    using Remaining = std::function<std::optional<int64_t>(Age age)>;
+    // All reservations for one `place` count together.
+    Reservation(const std::string& place, Remaining remaining);
+    ~Reservation();
+    Reservation(const Reservation&) = delete;
+    Reservation& operator=(const Reservation&) = delete;
+
+    // Holds room for that many bytes in all. False where there isn't as much; what was held before
+    // stays held.
+    bool reserve(uint64_t bytes);
+
+  private:
+    struct Place;
+    std::shared_ptr<Place> place_;
+    Remaining remaining_;
+    std::optional<uint64_t> held_;
+};
+
+}  // namespace zarn::storage

@@ -1,0 +1,74 @@
+// What all players share: the shape of the picture, and the way to a TV. `film` is the page's video.
+const aspects = document.querySelector("#aspects");
+const pause = (milliseconds) => new Promise((done) => setTimeout(done, milliseconds));
+
+const press = (buttons, chosen) => {
+  for (const button of buttons) button.setAttribute("aria-pressed", button === chosen);
+};
+
+// --- The TV ---
+
+const tvSession = () => window.cast?.framework?.CastContext.getInstance().getCurrentSession() ?? null;
+
+// The casting service's own receiver doesn't know our messages: there they are lost, and nothing else.
+const tellTv = async (message) => {
+  try {
+    await tvSession()?.sendMessage({{ CAST_NS|tojson }}, message);
+  } catch {}
+};
+
+// The framework comes from its maker's address, perhaps late, perhaps never: no page waits for it.
+const whenCastIsReady = (start) => {
+  const attempt = () => {
+    if (!window.cast?.framework || !window.chrome?.cast) return;
+    clearInterval(looking);
+    window.__onGCastApiAvailable = () => {};
+    cast.framework.CastContext.getInstance().setOptions({
+      receiverApplicationId: {{ cast_app_id()|tojson }},
+      autoJoinPolicy: chrome.cast.AutoJoinPolicy.ORIGIN_SCOPED,
+      resumeSavedSession: true,
+    });
+    start(cast.framework.CastContext.getInstance());
+  };
+  const looking = setInterval(attempt, 2000);  // some browsers don't say when it is there
+  window.__onGCastApiAvailable = (available) => { if (available) attempt(); };
+  const script = document.createElement("script");
+  script.src = "https://www.gstatic.com/cv/js/sender/v1/cast_sender.js?loadCastFramework=1";
+  script.async = true;
+  document.head.append(script);
+};
+
+// What the TV is to play, from the panel's answer. It never learns a file's name.
+const loadRequest = ({ media, mime, subs = [] }, { type, title = "Playing from ZarnStorage", live = false, subtitle = -1 }) => {
+  const { MediaInfo, GenericMediaMetadata, LoadRequest, StreamType, TextTrackEdgeType, TextTrackStyle, TextTrackType, Track, TrackType } = chrome.cast.media;
+  const info = new MediaInfo(media, mime || type);
+  info.metadata = Object.assign(new GenericMediaMetadata(), { title });
+  if (live) info.streamType = StreamType.LIVE;  // nothing to seek in
+  if (subs.length) {
+    info.tracks = subs.map(({ abs, label, lang }, i) => Object.assign(new Track(i + 1, TrackType.TEXT), {
+      trackContentId: abs, trackContentType: "text/vtt", subtype: TextTrackType.SUBTITLES, name: label, language: lang,
+    }));
+    info.textTrackStyle = Object.assign(new TextTrackStyle(), {
+      foregroundColor: "#FFFFFFFF", backgroundColor: "#00000000", edgeType: TextTrackEdgeType.OUTLINE, edgeColor: "#000000FF",
+    });
+  }
+  const request = new LoadRequest(info);
+  if (subs[subtitle]) request.activeTrackIds = [subtitle + 1];
+  return request;
+};
+
+// --- The picture ---
+
+let fit = "contain";
+const sendFit = () => tellTv({ fit });
+
+const chooseAspect = (button) => {
+  const { ratio } = button.dataset;
+  fit = button.dataset.fit;
+  film.style.objectFit = fit;
+  if (ratio) film.parentElement.style.aspectRatio = ratio;
+  press(aspects.querySelectorAll("button"), button);
+  sendFit();
+};
+aspects.addEventListener("click", ({ target }) => { if (target.dataset.fit) chooseAspect(target); });
+film.addEventListener("contextmenu", (event) => event.preventDefault());

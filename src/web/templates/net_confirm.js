@@ -1,0 +1,29 @@
+// The confirmation only gets through where the new settings let this browser reach the box: over the
+// name or address that it came from, or else at the new address, to which this page moves.
+(() => {
+  const token = {{ token|tojson }}, reachedOtherwise = {{ behind_nat|tojson }};
+  const target = {{ (link(new_base) if new_base and not behind_nat else "")|tojson }};
+  const state = document.getElementById("state");
+  let left = {{ secs }}, ticks = 0, done = false;
+
+  const confirmChange = async () => {
+    const reply = await fetch(`/net/confirm?token=${encodeURIComponent(token)}&ajax=1`, { cache: "no-store" });
+    if (done || !(await reply.json()).ok) return;
+    done = true;
+    state.textContent = "✓ " + {{ t("net_ok_title")|tojson }};
+    state.style.color = "#2f9d5f";
+    setTimeout(() => { location.href = {{ url_for("settings")|tojson }}; }, 1500);
+  };
+  const clock = setInterval(() => {
+    if (done) return clearInterval(clock);
+    left--;
+    ticks++;
+    document.getElementById("left").textContent = Math.max(left, 0);
+    if (reachedOtherwise && ticks >= 7 && ticks % 2) confirmChange().catch(() => {});  // the next one may get through
+    if (target && ticks === 5) location.href = target;
+    if (left > 0) return;
+    clearInterval(clock);
+    state.textContent = {{ t("net_confirm_expired")|tojson }};
+    state.style.color = "#b3261e";
+  }, 1000);
+})();

@@ -1,0 +1,143 @@
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { panelTest, user } from "./panel.mjs";
+import { Tv } from "./tv.mjs";
+
+const settings = { web_users: { alice: user("alice") } };
+
+// Two minutes of film with subtitles, and one that no TV can play.
+function makeFilms(panel) {
+  const home = join(panel.storage, "alice");
+  mkdirSync(home);
+  execFileSync("ffmpeg", ["-v", "error", "-f", "lavfi", "-i", "testsrc=size=320x180:rate=5", "-t", "120", "-pix_fmt", "yuv420p", "-g", "10",
+                          join(home, "film.mp4")]);
+  for (const [name, text] of [["film.en.srt", "Hello"], ["film.Ro.srt", "Salut"]])
+    writeFileSync(join(home, name), `1\n00:00:00,000 --> 00:02:00,000\n${text}\n`);
+  writeFileSync(join(home, "broken.mp4"), "no film");
+}
+const openFilm = (page, name = "film.mp4") => page.locator("a.video", { hasText: name }).click();
+const button = (page, label) => page.locator("#castbtn", { hasText: label });
+const record = (panel) => JSON.parse(readFileSync(join(panel.data, "cast_state.json"), "utf8")).alice;
+const isPaused = (tv) => tv.page.evaluate(() => document.querySelector("cast-media-player").getMediaElement().paused);
+const time = (tv) => tv.page.evaluate(() => document.querySelector("cast-media-player").getMediaElement().currentTime);
+const until = async (holds, what) => {
+  for (let i = 0; i < 100; i++, await new Promise((done) => setTimeout(done, 100))) if (await holds()) return;
+  assert.fail(`never came: ${what}`);
+};
+
+panelTest("a film goes to the TV, is driven by two phones and goes on where it stopped", settings, async (panel) => {
+  makeFilms(panel);
+  const tv = new Tv(panel);
+  const phone = await tv.phone("/browse/", { user: "alice" });
+  await openFilm(phone);
+  await phone.locator("#subtitles button", { hasText: "Ro" }).click();
+  await button(phone, "Cast to TV").click();
+  await button(phone, "Stop casting").waitFor();
+  assert.equal(tv.loads.length, 1);
+  assert.equal(tv.loads[0].media.metadata.title, "Playing from ZarnStorage");
+  assert.equal(tv.loads[0].media.tracks[tv.loads[0].activeTrackIds[0] - 1].name, "Ro");
+  await phone.locator("#tvtime input").waitFor();
+  await panel.picture(phone, "cast-remote");
+  await panel.picture(tv.page, "cast-tv");
+  assert.equal(await phone.locator("#player video").getAttribute("src"), null);  // it downloads nothing
+
+  await phone.click("#playpause");
+  await until(() => isPaused(tv), "the pause");
+  await phone.locator("#tvtime input").fill("1000");
+  await until(async () => await time(tv) === 105, "the place 15 seconds before the end");
+
+  // Another phone finds the film, paused as it is, and takes over.
+  const second = await tv.phone("/browse/", { user: "alice" });
+  await openFilm(second);
+  await button(second, "Resume on TV").click();
+  await button(second, "Stop casting").waitFor();
+  await second.click("#playpause");
+  await until(async () => !await isPaused(tv), "the film going on");
+  assert.equal(tv.loads.length, 1);
+  assert.equal(tv.launches, 1);
+  await second.locator("#tvtime input").fill("500");
+  await until(async () => await time(tv) >= 60 && await time(tv) < 70, "the middle of the film");
+
+  // A page that is loaded again has its TV back.
+  await phone.reload();
+  await openFilm(phone);
+  await button(phone, "Stop casting").click();
+  await button(phone, "Resume on TV").waitFor();
+  await until(() => record(panel).stopped, "the end of the cast");
+  assert.ok(record(panel).pos >= 60 && record(panel).pos < 80, record(panel).pos);
+
+  const bedroom = new Tv(panel, { address: "192.0.2.2" });
+  const third = await bedroom.phone("/browse/", { user: "alice" });
+  await openFilm(third);
+  await button(third, "Resume on TV").click();
+  await until(async () => bedroom.page && await time(bedroom).catch(() => 0) >= 60, "the film at the other TV");
+  await third.click("#fromstart");
+  await until(() => bedroom.loads.length === 2, "the film from its start");
+  assert.equal(bedroom.loads[1].currentTime, undefined);
+  await third.locator("#ontv button").click();  // back to the phone
+  await until(() => third.locator("#player video").evaluate((film) => !film.paused), "the film on the phone");
+  await third.click("#stop");
+  await until(() => !record(panel), "the place forgotten");
+  panel.complaints.length = 0;
+});
+
+panelTest("a receiver that knows none of our messages plays, pauses and resumes too", settings, async (panel) => {
+  makeFilms(panel);
+  const tv = new Tv(panel, { speaks: false });
+  const phone = await tv.phone("/browse/", { user: "alice" });
+  await openFilm(phone);
+  await button(phone, "Cast to TV").click();
+  await button(phone, "Stop casting").waitFor();
+  await phone.locator("#tvtime input").fill("500");
+  await until(async () => await time(tv) >= 60, "the middle of the film");
+  await phone.click("#playpause");
+  await until(() => isPaused(tv), "the pause");
+  await button(phone, "Stop casting").click();
+  await button(phone, "Resume on TV").click();
+  await until(() => tv.loads.length === 2, "the second load");
+  assert.ok(tv.loads[1].currentTime >= 60);
+});
+
+panelTest("a film that the TV can't play is tried twice, and asking for its state ends", settings, async (panel) => {
+  makeFilms(panel);
+  const tv = new Tv(panel);
+  const phone = await tv.phone("/browse/", { user: "alice" });
+  const reports = [];
+  phone.on("request", (request) => { if (request.url().endsWith("/cast/state")) reports.push(request); });
+  await openFilm(phone, "broken.mp4");
+  await button(phone, "Cast to TV").click();
+  await until(() => tv.loads.length === 2, "the second try");
+  assert.notEqual(tv.loads[0].media.contentId, tv.loads[1].media.contentId);
+  await phone.waitForTimeout(4000);
+  assert.equal(tv.loads.length, 2);
+
+  await phone.keyboard.press("Escape");
+  await openFilm(phone);
+  await phone.click("#castbtn");
+  await until(() => reports.length > 0, "a report");
+  await phone.waitForTimeout(4000);
+  assert.ok(reports.length < 6, `${reports.length} reports`);
+  panel.complaints.length = 0;  // the browser names the broken film
+});
+
+panelTest("the page of a single film casts it, and keeps working without the framework", settings, async (panel) => {
+  makeFilms(panel);
+  const tv = new Tv(panel);
+  const page = await tv.phone("/play/film.mp4", { user: "alice" });
+  await panel.picture(page, "play");
+  await page.click("#aspects button:text('Zoom')");
+  await page.click("#castbtn");
+  await until(() => tv.loads.length === 1, "the film");
+  assert.deepEqual(tv.loads[0].activeTrackIds, [1]);
+  await until(() => tv.page.evaluate(() => document.querySelector("cast-media-player").getMediaElement().style.objectFit === "cover"), "the shape");
+  await page.click("#castbtn:text('Stop casting')");
+  await until(() => !tv.sid, "the end");
+
+  const plain = await panel.open("/play/film.mp4", { user: "alice" });
+  assert.equal(await plain.locator("#castbtn").isVisible(), false);
+  assert.equal(await plain.locator("[name=_csrf]").count(), 0);
+  await plain.evaluate(() => Object.assign(document.querySelector("#player"), { muted: true }).play());
+  await until(() => plain.locator("#player").evaluate((film) => film.currentTime > 0), "the picture");
+});

@@ -1,0 +1,28 @@
+// The firewall's card and the page that confirms a new list by itself.
+import assert from "node:assert/strict";
+import { panelTest } from "./panel.mjs";
+
+panelTest("a new list confirms itself through the browser that sent it", async (panel) => {
+  const page = await panel.open("/settings", { user: "admin", serviceWorkers: "block" });
+  const apply = page.locator("button:has-text('Apply firewall rules')");
+  await page.check("[name=fw_enable]");
+  await page.fill("[name=allow]", "198.51.100.0/24, 10.0.0.0/0\nbox");
+  await apply.click();
+  assert.equal(await page.textContent("#fwbad"), "Not a valid IP/CIDR: 10.0.0.0/0, box");
+  await panel.picture(page, "settings");
+  await page.fill("[name=allow]", "198.51.100.0/24\n2001:db8::/32");
+  // The page would be gone too soon for a picture.
+  await page.route("**/settings/fw/confirm*", (route) => route.abort());
+  await apply.click();
+  await page.waitForSelector("text=Confirm you are still connected");
+  await panel.picture(page, "firewall-confirm");
+  await page.unroute("**/settings/fw/confirm*");
+  await page.waitForSelector("text=Firewall rules applied and confirmed.");
+  await page.waitForURL("**/settings");
+  assert.equal(await page.isChecked("[name=fw_enable]"), true);
+  assert.match(await page.inputValue("[name=allow]"), /^198\.51\.100\.0\/24\n2001:db8::\/32/);
+  await page.uncheck("[name=fw_enable]");
+  await apply.click();
+  await page.waitForSelector("text=Access filtering disabled");
+  panel.complaints.length = 0;  // the requests that were aborted above
+});

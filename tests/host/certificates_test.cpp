@@ -1,0 +1,117 @@
+#include "host/certificates.h"
+
+#include <gtest/gtest.h>
+#include <sys/mount.h>
+
+#include "core/db.h"
+#include "core/settings.h"
+#include "platform/files.h"
+#include "platform/process.h"
+#include "platform/text.h"
+#include "support/panel.h"
+#include "support/servers.h"
+
+namespace zarn::host {
+namespace {
+
+using testing::identity_for;
+using testing::TempFolder;
+
+// What certbot leaves after it has issued a certificate or renewed one.
+std::string issue(const std::string& name) {
+    const std::string folder = "/etc/letsencrypt/live/" + name;
+    const auto pair = identity_for(name);
+    make_folders(folder);
+    replace_file(folder + "/fullchain.pem", pair.certificate);
+    replace_file(folder + "/privkey.pem", pair.key);
+    return pair.certificate + pair.key;
+}
+
+std::string in_use() {
+    return read_file(tls_cert()) + read_file(tls_key());
+}
+
+int renewed(const std::string& name) {
+    return run({"/etc/letsencrypt/renewal-hooks/deploy/zarnstorage"},
+               {.env = {{"RENEWED_LINEAGE", "/etc/letsencrypt/live/" + name}}})
+        .status;
+}
+
+class Certificates : public ::testing::Test {
+  protected:
+    void SetUp() override {
+        remove_file(DB_FILE);
+        make_folders(DATA_DIR);
+        make_folders(folder_ / "answers");
+        init_db();
+        setenv("ZARN_ANSWERS", (folder_ / "answers").c_str(), 1);
+        CONFIG.update([&](json_object& all) {
+            all = {{"secret_key", "s"},
+                   {"le_domain", "box.example"},
+                   {"tls_cert_path", json(folder_ / "cert.pem")},
+                   {"tls_key_path", json(folder_ / "key.pem")}};
+        });
+    }
+    void certbot(const std::string& script) {
+        replace_file(folder_ / "answers/certbot", "#!/bin/sh\n" + script + "\n", 0755);
+    }
+    const TempFolder folder_;
+};
+
+TEST_F(Certificates, AreRequestedAndRenewedUnderTheNameOfTheBoxAlone) {
+    EXPECT_TRUE(cert_info().is_null());
+    certbot("echo no such name >&2; exit 1");
+    EXPECT_EQ(request_le_cert("box.example", "a@b.example"),
+              (std::pair{false, std::string("certbot failed: no such name")}));
+
+    std::string wanted = issue("box.example");
+    certbot("[ -e '" + LE_INFLIGHT +
+            "' ] && [ -d /var/www/zarnstorage-acme/.well-known/acme-challenge ]");
+    const auto [ok, said] = request_le_cert("box.example", "a@b.example");
+    EXPECT_TRUE(ok) << said;
+    EXPECT_FALSE(le_renewal_active());
+    EXPECT_EQ(in_use(), wanted);
+    EXPECT_EQ(stat_of(tls_key())->st_mode & 0777, 0640u);
+    EXPECT_EQ(text_of(member(cert_info(), "issuer")), "CN = box.example");
+    EXPECT_EQ(int_of(member(cert_info(), "days_left"), -1), 0);
+
+    issue("former.example");
+    EXPECT_EQ(renewed("former.example"), 0);
+    EXPECT_EQ(in_use(), wanted);
+    wanted = issue("box.example");
+    EXPECT_EQ(renewed("box.example"), 0);
+    EXPECT_EQ(in_use(), wanted);
+}
+
+TEST_F(Certificates, KeepTheirKeyWhenTheDiskIsFull) {
+    const std::string disk = folder_ / "disk";
+    make_folders(disk);
+    ASSERT_EQ(mount("disk", disk.c_str(), "tmpfs", 0, "size=16k"), 0);
+    CONFIG.set("tls_cert_path", json(disk + "/cert.pem"));
+    CONFIG.set("tls_key_path", json(disk + "/key.pem"));
+    certbot("exit 0");
+    const std::string first = issue("box.example");
+    EXPECT_TRUE(request_le_cert("box.example", "a@b.example").first);
+    run({"sh", "-c", "head -c 4096 /dev/zero >" + disk + "/full"});  // room for one of the two
+    issue("box.example");
+    EXPECT_NE(renewed("box.example"), 0);
+    EXPECT_FALSE(request_le_cert("box.example", "a@b.example").first);
+    EXPECT_EQ(in_use(), first);
+    umount(disk.c_str());
+}
+
+TEST_F(Certificates, OldRenewalsStopTakingPort80ForThemselves) {
+    const std::string old =
+        "version = 2\n[renewalparams]\n  authenticator = standalone\nserver = x\n";
+    const std::string now =
+        "version = 2\n[renewalparams]\nwebroot_path = /var/www/zarnstorage-acme,\n"
+        "authenticator = webroot\nserver = x\n";
+    replace_file(folder_ / "a.conf", old);
+    replace_file(folder_ / "b.conf.bak", old);
+    for (int i = 0; i < 2; i++) migrate_le_renewals(folder_.path);
+    EXPECT_EQ(read_file(folder_ / "a.conf"), now);
+    EXPECT_EQ(read_file(folder_ / "b.conf.bak"), old);
+}
+
+}  // namespace
+}  // namespace zarn::host

@@ -1,0 +1,249 @@
+#include "host/firewall.h"
+
+#include <arpa/inet.h>
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <poll.h>
+#include <sched.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <set>
+#include <thread>
+
+#include "core/db.h"
+#include "core/settings.h"
+#include "host/certificates.h"
+#include "platform/clock.h"
+#include "platform/files.h"
+#include "platform/process.h"
+#include "platform/text.h"
+#include "support/panel.h"
+
+namespace zarn::host {
+namespace {
+
+using std::chrono::seconds;
+using testing::TempFolder;
+
+constexpr int PORT = 4711, PUBLIC_PORT = 8444;
+
+void sh(const std::string& script) {
+    const RunResult result = run({"sh", "-ec", script});
+    if (!result.ok()) throw std::runtime_error(script + ": " + result.err);
+}
+
+sockaddr_in6 address_of(std::string text, int port) {
+    if (text.find(':') == text.npos) text = "::ffff:" + text;
+    sockaddr_in6 address{};
+    address.sin6_family = AF_INET6;
+    address.sin6_port = htons(uint16_t(port));
+    inet_pton(AF_INET6, text.c_str(), &address.sin6_addr);
+    return address;
+}
+
+// The host and its rules are real. What counts is who gets a connection from the network outside,
+// where 10.9.0.2 and fd09::2 are friends and the addresses ending in 3 strangers.
+class Firewall : public ::testing::Test {
+  protected:
+    void SetUp() override {
+        // A network whose kernel has never seen a rule.
+        if (unshare(CLONE_NEWNET) != 0) throw_errno("unshare");
+        sh("ip netns del outside 2>/dev/null || true; ip netns add outside\n"
+           "ip link add inner type veth peer name outer netns outside\n"
+           "ip addr add 10.9.0.1/24 dev inner; ip addr add fd09::1/64 dev inner nodad\n"
+           "ip link set lo up; ip link set inner up; ip -n outside link set outer up\n"
+           "for i in 2 3; do ip -n outside addr add 10.9.0.$i/24 dev outer\n"
+           "ip -n outside addr add fd09::$i/64 dev outer nodad; done");
+        remove_file(DB_FILE);
+        make_folders(DATA_DIR);
+        init_db();
+        CONFIG.update([](json_object& all) { all = {{"secret_key", "s"}}; });
+        for (const std::string& file : {FW_RULES_V4, FW_RULES_V6, LE_INFLIGHT}) remove_file(file);
+        for (const int port : {80, PORT, PUBLIC_PORT}) {
+            listeners_.emplace_back(socket(AF_INET6, SOCK_STREAM | SOCK_CLOEXEC, 0));
+            const int yes = 1;
+            setsockopt(listeners_.back().get(), SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
+            const auto all = address_of("::", port);
+            ASSERT_EQ(
+                bind(listeners_.back().get(), reinterpret_cast<const sockaddr*>(&all), sizeof all),
+                0);
+            listen(listeners_.back().get(), 100);
+        }
+    }
+    void TearDown() override {
+        fw_disable();
+        setns(outer_network_.get(), CLONE_NEWNET);
+    }
+    static void restart_host() {
+        sh("for tool in iptables ip6tables; do $tool -P INPUT ACCEPT; $tool -F; done");
+    }
+
+    static bool reaches(const std::string& from, int port = PORT) {
+        bool connected = false;
+        std::thread([&] {
+            const Fd outside = open_file("/run/netns/outside", O_RDONLY);
+            if (setns(outside.get(), CLONE_NEWNET) != 0) throw_errno("setns");
+            const Fd client(socket(AF_INET6, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+            const auto own = address_of(from, 0),
+                       host =
+                           address_of(from.find(':') == from.npos ? "10.9.0.1" : "fd09::1", port);
+            if (bind(client.get(), reinterpret_cast<const sockaddr*>(&own), sizeof own) != 0)
+                throw_errno(from);
+            connect(client.get(), reinterpret_cast<const sockaddr*>(&host), sizeof host);
+            pollfd answer{client.get(), POLLOUT, 0};
+            connected = poll(&answer, 1, 500) == 1 && !(answer.revents & POLLERR);
+        }).join();
+        return connected;
+    }
+    // The ends of all addresses that get in: "2 3 2 3", the first two over IPv4.
+    static std::string guests(int port = PORT) {
+        std::string in;
+        for (const char* from : {"10.9.0.2", "10.9.0.3", "fd09::2", "fd09::3"})
+            if (reaches(from, port)) in += std::string(in.empty() ? "" : " ") + from;
+        return in;
+    }
+    static constexpr const char* EVERYBODY = "10.9.0.2 10.9.0.3 fd09::2 fd09::3";
+    static constexpr const char* FRIENDS = "10.9.0.2 fd09::2";
+
+    const Fd outer_network_ = open_file("/proc/thread-self/ns/net", O_RDONLY);
+    std::vector<Fd> listeners_;
+};
+
+TEST_F(Firewall, AnUnconfirmedListIsGoneAfterItsTimeInBothFamilies) {
+    const Applied applied = fw_apply_with_deadman({"10.9.0.2/32"}, "fd09::2", seconds(4));
+    ASSERT_EQ(applied.error, "");
+    EXPECT_EQ(guests(), FRIENDS) << "the list, and whoever applies it";
+    for (const double end = steady_now() + 20; steady_now() < end && guests() != EVERYBODY;)
+        usleep(100'000);
+    EXPECT_EQ(guests(), EVERYBODY);
+    EXPECT_FALSE(fw_confirm(applied.token));
+    EXPECT_FALSE(CONFIG.on("fw_enabled"));
+}
+
+TEST_F(Firewall, AConfirmedListStaysThoughItWasSentThreeTimesAtOnce) {
+    std::set<std::string> tokens;
+    std::mutex lock;
+    std::vector<std::thread> requests;
+    for (int i = 0; i < 3; i++)
+        requests.emplace_back([&] {
+            const auto applied =
+                fw_apply_with_deadman({"10.9.0.2/32", "fd09::2/128"}, "?", seconds(3));
+            std::lock_guard guard(lock);
+            tokens.insert(applied.token);
+        });
+    for (auto& request : requests) request.join();
+    ASSERT_EQ(tokens.size(), 1u) << "the browser shows only one of the answers";
+
+    sh("iptables -I INPUT 1 -p tcp --dport 80 -j ACCEPT");  // a certificate is being renewed
+    EXPECT_FALSE(fw_confirm(""));
+    EXPECT_TRUE(fw_confirm(*tokens.begin()));
+    EXPECT_FALSE(fw_confirm(*tokens.begin()));
+    std::this_thread::sleep_for(seconds(4));
+    EXPECT_EQ(guests(), FRIENDS);
+
+    for (const bool whole : {true, false}) {
+        restart_host();
+        if (!whole)  // the disk was full, or the power went
+            for (const std::string& file : {FW_RULES_V4, FW_RULES_V6})
+                replace_file(file, read_file(file).substr(0, 120));
+        fw_restore_on_boot();
+        EXPECT_EQ(guests(), FRIENDS) << whole;
+        EXPECT_EQ(guests(80), FRIENDS) << whole;
+    }
+}
+
+TEST_F(Firewall, APanelThatEndsBeforeTheConfirmationLocksNobodyOut) {
+    ASSERT_EQ(fw_apply_with_deadman({"10.9.0.2/32"}, "?").error, "");
+    EXPECT_EQ(guests(), "10.9.0.2");
+    fw_restore_on_boot();  // of the next panel
+    EXPECT_EQ(guests(), EVERYBODY);
+}
+
+TEST_F(Firewall, ANewerListReplacesTheWaitingOneAndGoesBackToTheConfirmed) {
+    ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"10.9.0.2/32"}, "?").token));
+    const auto first = fw_apply_with_deadman({"10.9.0.3/32"}, "?", seconds(60));
+    const auto second = fw_apply_with_deadman({"fd09::3/128"}, "?", seconds(3));
+    EXPECT_EQ(guests(), "fd09::3");
+    EXPECT_FALSE(fw_confirm(first.token));
+    EXPECT_THROW(fw_reapply_persist(), std::runtime_error) << "one change at a time";
+    for (const double end = steady_now() + 20; steady_now() < end && guests() != "10.9.0.2";)
+        usleep(100'000);
+    EXPECT_EQ(guests(), "10.9.0.2");
+    EXPECT_EQ(CONFIG.get("fw_allow"), (json{"10.9.0.2/32"}));
+}
+
+TEST_F(Firewall, ThePublicPortIsOpenToStrangersWhileItIsOn) {
+    ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"10.9.0.2/32"}, "fd09::2").token));
+    EXPECT_EQ(guests(PUBLIC_PORT), FRIENDS);
+    CONFIG.set("public_dl_enabled", true);
+    fw_reapply_persist();
+    EXPECT_EQ(guests(PUBLIC_PORT), EVERYBODY);
+    EXPECT_EQ(guests(), FRIENDS);
+    restart_host();
+    fw_restore_on_boot();
+    EXPECT_EQ(guests(PUBLIC_PORT), EVERYBODY);
+
+    replace_file(LE_INFLIGHT, "");
+    CONFIG.set("public_dl_enabled", false);
+    EXPECT_THROW(fw_reapply_persist(), std::runtime_error) << "port 80 is open right now";
+    EXPECT_NE(fw_apply_with_deadman({"10.9.0.3/32"}, "?").error, "");
+    remove_file(LE_INFLIGHT);
+    fw_reapply_persist();
+    EXPECT_EQ(guests(PUBLIC_PORT), FRIENDS);
+}
+
+TEST_F(Firewall, WhatCantBeLoadedChangesNothingAndIsSaid) {
+    ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"10.9.0.2/32"}, "fd09::2").token));
+    const TempFolder tools;
+    const std::string path = getenv("PATH");
+    for (const char* tool : {"iptables-restore", "ip6tables-restore"}) {
+        // Only opening the host fails, as when a tool is too busy just then.
+        replace_file(tools / tool,
+                     format("#!/bin/sh\nrules=$(cat)\ncase $rules in *'INPUT ACCEPT'*|*10.9.0.3*) "
+                            "echo no way >&2; exit 1; esac\necho \"$rules\" | %s\n",
+                            find_program(tool)),
+                     0755);
+        setenv("PATH", (tools.path + ":" + path).c_str(), 1);
+        EXPECT_EQ(fw_disable(), "no way") << tool;
+        EXPECT_EQ(guests(), FRIENDS) << tool;
+        EXPECT_TRUE(CONFIG.on("fw_enabled"));
+        EXPECT_TRUE(exists(FW_RULES_V4) && exists(FW_RULES_V6));
+        if (tool == std::string("iptables-restore")) {
+            EXPECT_EQ(fw_apply_with_deadman({"10.9.0.3/32"}, "?").error, "iptables: no way");
+        }
+        EXPECT_EQ(guests(), FRIENDS) << tool;
+        setenv("PATH", path.c_str(), 1);
+        remove_file(tools / tool);
+    }
+    EXPECT_EQ(fw_disable(), "");
+    EXPECT_EQ(guests(), EVERYBODY);
+    EXPECT_FALSE(CONFIG.on("fw_enabled") || CONFIG.has("fw_allow") || exists(FW_RULES_V4));
+}
+
+TEST_F(Firewall, TheStateIsThatOfTheFilterAndNotOfAnotherTable) {
+    sh("iptables -t mangle -A INPUT -j ACCEPT");
+    ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"10.9.0.2/32"}, "?").token));
+    EXPECT_EQ(
+        fw_status(),
+        (json_object{
+            {"on", true}, {"v4", "DROP"}, {"v6", "DROP"}, {"ipv6_on", false}, {"v6_live", true}}));
+    EXPECT_EQ(fw_disable(), "");
+    EXPECT_EQ(fw_status()["v4"], "ACCEPT");
+}
+
+TEST_F(Firewall, IPv6IsFilteredBeforeItIsSwitchedOn) {
+    ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"fd09::2/128"}, "10.9.0.2").token));
+    sh("ip6tables -P INPUT ACCEPT; ip6tables -F");  // a list from before there was IPv6
+    const auto waiting = fw_apply_with_deadman({"fd09::3/128"}, "10.9.0.2", seconds(3));
+    ASSERT_EQ(waiting.error, "");
+    EXPECT_EQ(fw_cover_ipv6(), "");
+    EXPECT_EQ(guests(), "10.9.0.2 fd09::3");
+    for (const double end = steady_now() + 20; steady_now() < end && guests() != FRIENDS;)
+        usleep(100'000);
+    EXPECT_EQ(guests(), FRIENDS);
+}
+
+}  // namespace
+}  // namespace zarn::host

@@ -1,0 +1,330 @@
+// The browser extension's service, as the extension and the account's owner use it.
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <thread>
+
+#include "core/db.h"
+#include "platform/clock.h"
+#include "platform/files.h"
+#include "platform/text.h"
+#include "pwmanager/access.h"
+#include "pwmanager/totp.h"
+#include "support/panel.h"
+#include "support/servers.h"
+
+namespace zarn::pwmanager {
+namespace {
+
+using testing::Client;
+using testing::Panel;
+using testing::Reply;
+
+const char* const PASSWORD = "access password";
+const char* const SECRET = "GEZDGNBVGY3TQOJQGEZDGNBVGY3TQOJQ";  // "12345678901234567890"
+
+struct PasswordManager : ::testing::Test {
+    Panel panel{
+        {{"web_users",
+          {{"alice", Panel::user("alice", "tenant")}, {"bob", Panel::user("bob", "tenant")}}}}};
+    Client alice = panel.signed_in("alice");
+    Client extension = panel.client();
+    Db d{panel.data + "/" + base_name(DB_FILE)};
+
+    void SetUp() override { extension.address = "203.0.113.7"; }
+    std::string access(Client& owner, const Values& form) {
+        return owner.said(owner.post("/passwords/access", form));
+    }
+    std::string create(Client& owner, const std::string& name) {
+        return access(owner, {{"action", "set"}, {"pwm_user", name}, {"pw", PASSWORD}});
+    }
+    Reply api(const std::string& method, const std::string& path, const std::string& token,
+              const json& body = json_object()) {
+        return extension.send(method, "/api/pw/" + path, method == "GET" ? "" : dump_json(body),
+                              {{"Authorization", "Bearer " + token}});
+    }
+    Reply enroll(const std::string& name, const std::string& password = PASSWORD,
+                 const json& code = nullptr) {
+        return api("POST", "enroll", "",
+                   {{"username", name}, {"password", password}, {"label", "Work"}, {"totp", code}});
+    }
+    std::string token_of(const std::string& name) {
+        return text_of(member(enroll(name).as_json(), "token"));
+    }
+    Reply put(const std::string& token, const json& blob, const json& base_revision) {
+        return api("PUT", "vault", token, {{"blob", blob}, {"base_revision", base_revision}});
+    }
+    int64_t count(const char* table) {
+        return d.one(format("SELECT COUNT(*) FROM %s", table))->values[0].integer();
+    }
+    static std::string error(const Reply& reply) {
+        return format("%d %s", reply.status, text_of(member(reply.as_json(), "error")));
+    }
+};
+
+TEST_F(PasswordManager, GivesEachOwnerOneAccessAccount) {
+    EXPECT_EQ(create(alice, "root"),
+              "Choose a valid access username (letters, digits, _-; not a reserved name).");
+    EXPECT_EQ(access(alice, {{"action", "set"}, {"pwm_user", "x"}, {"pw", "short"}}),
+              "Password must be at least 8 characters.");
+    std::vector<std::thread> clicks;
+    for (int i = 0; i < 4; i++)
+        clicks.emplace_back([&, i, browser = alice]() mutable {
+            const Reply reply = browser.post(
+                "/passwords/access",
+                {{"action", "set"}, {"pwm_user", format(" Office_PC%d ", i)}, {"pw", PASSWORD}});
+            EXPECT_EQ(reply.location(), "/passwords");
+        });
+    for (auto& click : clicks) click.join();
+    ASSERT_EQ(count("pw_creds"), 1);
+    const std::string name = d.one("SELECT pwm_user FROM pw_creds")->values[0].text();
+    EXPECT_TRUE(name.starts_with("office_pc")) << name;
+
+    Client bob = panel.signed_in("bob");
+    EXPECT_EQ(create(bob, name), "That access username is already taken — pick another.");
+    EXPECT_EQ(create(bob, "bob"), "Password-manager access created. Enter it in the extension.");
+    const std::string mine = token_of(name), other = token_of("bob");
+    EXPECT_EQ(put(mine, "QUJD", 0).status, 200);
+
+    // Nobody reaches into another one's account, and a new password ends every browser.
+    const std::string device =
+        text_of(member(api("GET", "devices", mine).as_json().at("devices").at(0), "id"));
+    bob.post("/passwords/revoke", {{"device_id", device}});
+    bob.post("/passwords/reset-vault");
+    EXPECT_EQ(api("GET", "vault", mine).as_json().at("blob"), "QUJD");
+    EXPECT_TRUE(alice.get("/passwords").has("Work"));
+    EXPECT_EQ(access(alice, {{"action", "changepw"}, {"pw", "another password"}}),
+              "Access password changed — every enrolled browser must reconnect.");
+    EXPECT_EQ(error(api("GET", "meta", mine)), "401 unauthorized");
+    EXPECT_EQ(count("pw_devices"), 1) << "the dead one is gone";
+    EXPECT_EQ(error(enroll(name)), "401 invalid_credentials");
+
+    EXPECT_EQ(access(alice, {{"action", "remove"}}),
+              "Password-manager access removed. Your saved vault was deleted.");
+    EXPECT_EQ(count("pw_vaults"), 0);
+    EXPECT_EQ(api("GET", "meta", other).status, 200);
+}
+
+TEST_F(PasswordManager, KeepsTheVaultThatWasSeenLast) {
+    create(alice, "alice");
+    const std::string first = token_of("alice"), second = token_of("alice");
+    EXPECT_EQ(api("GET", "vault", first).body, R"({"ok": true, "exists": false, "revision": 0})");
+    EXPECT_EQ(put(first, "AAE=", 1).body, R"({"ok": false, "error": "conflict", "revision": 0})");
+
+    const json stored = put(first, "AAE=", 0).as_json();
+    EXPECT_EQ(stored.at("revision"), 1);
+    EXPECT_EQ(put(second, "AAI=", 0).body, R"({"ok": false, "error": "conflict", "revision": 1})");
+    const json read = api("GET", "vault", second).as_json();
+    EXPECT_EQ(read.at("blob"), "AAE=");
+    EXPECT_TRUE(read.at("updated").is_double());
+    EXPECT_EQ(read.at("updated"), stored.at("updated"));
+    EXPECT_EQ(api("GET", "meta", second).as_json().at("updated"), stored.at("updated"));
+    EXPECT_FALSE(api("GET", "meta", second).has("blob"));
+
+    const std::string full = base64(std::string(PW_VAULT_MAX, 'x'));
+    const struct {
+        json blob, base;
+        const char* answer;
+    } cases[] = {
+        {"", 1.0, "400 bad_request"},
+        {"", true, "400 bad_request"},
+        {"", "1", "400 bad_request"},
+        {nullptr, 1, "400 bad_request"},
+        {"AAE", 1, "400 bad_base64"},
+        {"AAE==", 1, "400 bad_base64"},
+        {"AAAA====", 1, "400 bad_base64"},
+        {"AA E", 1, "400 bad_base64"},
+        {"AA-_", 1, "400 bad_base64"},
+        {json(full.substr(0, full.size() - 4) + "eHh4"), 1, "413 too_large"},
+        {json(full), 1, "200 "},
+        {"", 2, "200 "},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(error(put(first, c.blob, c.base)), c.answer)
+            << text_of(c.blob).substr(0, 10) << " " << dump_json(c.base);
+    EXPECT_EQ(api("GET", "vault", first).as_json().at("blob"), "");
+
+    alice.post("/passwords/reset-vault");
+    EXPECT_EQ(error(put(first, "", 3)), "409 conflict");
+    EXPECT_EQ(put(first, "", 0).as_json().at("revision"), 1);
+}
+
+// The headers decide before a byte of the body has come; what comes is never read beyond its limit.
+TEST_F(PasswordManager, JudgesARequestByItsHeadersFirst) {
+    create(alice, "alice");
+    const std::string token = token_of("alice");
+    const auto declared = [&](const std::string& method, const std::string& path,
+                              const std::string& shown, size_t length) {
+        return error(extension.send(method, "/api/pw/" + path, std::string(length, ' '),
+                                    {{"Authorization", shown}}));
+    };
+    for (const std::string& shown :
+         {std::string("bearer ") + token, std::string("Bearer  "), token, std::string("Bearer x")})
+        EXPECT_EQ(declared("PUT", "vault", shown, PW_PUT_MAX + 1), "401 unauthorized") << shown;
+    const std::string good = "Bearer  " + token + " ";
+    EXPECT_EQ(declared("PUT", "vault", good, PW_PUT_MAX + 1), "413 too_large");
+    EXPECT_EQ(declared("PUT", "vault", good, PW_PUT_MAX), "400 bad_request");
+    EXPECT_EQ(declared("POST", "enroll", "", PW_ENROLL_MAX + 1), "413 too_large");
+    EXPECT_EQ(declared("POST", "enroll", "", PW_ENROLL_MAX), "401 invalid_credentials");
+    EXPECT_EQ(declared("POST", "revoke", good, PW_ENROLL_MAX + 1), "413 too_large");
+
+    // No object, no JSON and no UTF-8 count as an empty object, which revokes the caller itself.
+    const std::string others = token_of("alice");
+    for (const char* body : {"[1]", "{\"all\": true", "{\"all\": \"\xff\"}", ""}) {
+        const std::string own = token_of("alice");
+        extension.send("POST", "/api/pw/revoke", body, {{"Authorization", "Bearer " + own}});
+        EXPECT_EQ(api("GET", "meta", own).status, 401) << body;
+        EXPECT_EQ(api("GET", "meta", others).status, 200) << body;
+    }
+    EXPECT_EQ(api("POST", "revoke", others, {{"all", "no"}}).status, 200);
+    EXPECT_EQ(count("pw_devices"), 0);
+}
+
+TEST_F(PasswordManager, LocksWhoeverGuesses) {
+    Client bob = panel.signed_in("bob");
+    create(alice, "alice");
+    create(bob, "bob");
+    // One who has an account of his own, and enrols between his guesses.
+    for (int i = 0; i < 8; i++) {
+        EXPECT_EQ(error(enroll("alice", "wrong")), "401 invalid_credentials") << i;
+        if (i % 4 != 3) continue;
+        EXPECT_EQ(enroll("bob").status, 200);
+    }
+    const json locked = enroll("alice").as_json();
+    EXPECT_EQ(locked.at("error"), "locked");
+    EXPECT_GT(int_of(locked.at("retry_after")), 290);
+    EXPECT_EQ(enroll("bob").status, 200);
+
+    // And one who sends all at once, from all over his network.
+    std::atomic<int> checked = 0;
+    std::vector<std::thread> guesses;
+    for (int i = 0; i < 20; i++)
+        guesses.emplace_back([&, i] {
+            Client client = panel.client();
+            client.address = format("2001:db8::%x", i + 1);
+            const json guess{{"username", format("nobody%d", i)}, {"password", "x"}};
+            checked += client.send("POST", "/api/pw/enroll", dump_json(guess)).status == 401;
+        });
+    for (auto& guess : guesses) guess.join();
+    EXPECT_EQ(checked, 8);
+}
+
+TEST_F(PasswordManager, AsksForACodeWhereTheOwnerWantsIt) {
+    create(alice, "alice");
+    const std::string before = token_of("alice");
+    EXPECT_EQ(api("POST", "verify2fa", before).body, R"({"ok": true, "needed": false})");
+    d.run("UPDATE pw_creds SET totp = ?", SECRET);
+    d.commit();
+    const auto code_now = [&] {  // found by trying, since only the check is public
+        for (int code = 0;; code++)
+            if (totp_verify(SECRET, json(format("%06d", code)))) return format("%06d", code);
+    };
+    EXPECT_EQ(error(enroll("alice")), "401 invalid_2fa");
+    EXPECT_EQ(error(enroll("alice", "wrong", json(code_now()))), "401 invalid_credentials");
+    EXPECT_EQ(enroll("alice", PASSWORD, json(code_now())).status, 200);
+    EXPECT_EQ(api("GET", "meta", before).status, 200) << "enrolled browsers go on";
+
+    EXPECT_EQ(error(api("POST", "verify2fa", before)), "401 2fa_required");
+    EXPECT_EQ(api("POST", "verify2fa", before, {{"totp", code_now()}}).body, R"({"ok": true})");
+    for (int i = 0; i < 8; i++)
+        EXPECT_EQ(error(api("POST", "verify2fa", before, {{"totp", "12345x"}})), "401 invalid_2fa");
+    EXPECT_EQ(error(api("POST", "verify2fa", before, {{"totp", code_now()}})), "429 locked");
+    EXPECT_EQ(error(enroll("alice", PASSWORD, json(code_now()))), "429 locked");
+
+    // Its owner turns it off, and on again with the first code of a new secret.
+    const auto second_factor = [&](const std::string& action, const std::string& code = "") {
+        return alice.said(alice.post("/passwords/2fa", {{"action", action}, {"code", code}}));
+    };
+    const char* const mismatch =
+        "That code didn't match. Check your authenticator's clock and try again.";
+    EXPECT_EQ(second_factor("disable"), "Two-factor authentication disabled.");
+    EXPECT_EQ(second_factor("confirm", code_now()), mismatch);
+    second_factor("setup");
+    EXPECT_EQ(second_factor("confirm", "000 00"), mismatch);
+    EXPECT_TRUE(d.one("SELECT totp FROM pw_creds")->values[0].is_null());
+}
+
+// While an upload or a password check lasts, the owner may take the access away.
+TEST_F(PasswordManager, StoresNothingForAnAccountThatIsGone) {
+    create(alice, "shared");
+    const std::string token = token_of("shared");
+    const std::string vault = R"({"blob": "AAE=", "base_revision": 0})";
+    testing::Connection browser = testing::connect_to(panel.port);
+    browser.write(
+        format("PUT /api/pw/vault HTTP/1.1\r\nHost: x\r\nAuthorization: Bearer %s\r\n"
+               "Expect: 100-continue\r\nContent-Length: %d\r\n\r\n",
+               token, vault.size()));
+    ASSERT_EQ(browser.line(), "HTTP/1.1 100 Continue");
+    access(alice, {{"action", "remove"}});
+    Client bob = panel.signed_in("bob");
+    create(bob, "shared");
+    browser.write(vault);
+    browser.line();
+    EXPECT_EQ(browser.line(), "HTTP/1.1 401 Unauthorized");
+    EXPECT_EQ(count("pw_vaults"), 0);
+
+    // A password that is replaced during its check gives no token that works.
+    std::vector<std::thread> enrolments;
+    std::mutex lock;
+    std::vector<std::string> tokens;
+    for (int i = 0; i < 6; i++)
+        enrolments.emplace_back([&, i] {
+            Client client = panel.client();
+            client.address = format("10.0.0.%d", i);
+            const json form{{"username", "shared"}, {"password", PASSWORD}};
+            const json answer = client.send("POST", "/api/pw/enroll", dump_json(form)).as_json();
+            const std::lock_guard hold(lock);
+            if (truthy(member(answer, "ok"))) tokens.push_back(text_of(answer.at("token")));
+        });
+    access(bob, {{"action", "changepw"}, {"pw", "another password"}});
+    for (auto& enrolment : enrolments) enrolment.join();
+    for (const std::string& old : tokens) EXPECT_EQ(api("GET", "meta", old).status, 401);
+}
+
+TEST_F(PasswordManager, TellsTheAddressToEnter) {
+    const auto shown = [&](const std::string& host) {
+        const std::string page = alice.get("/passwords", {{"X-Forwarded-Host", host}}).body;
+        const std::string mark = "<code id=\"address\">";
+        const size_t at = page.find(mark) + mark.size();
+        return page.substr(at, page.find('<', at) - at);
+    };
+    EXPECT_TRUE(shown("[2001:db8::1]:8443").ends_with("://[2001:db8::1]:8443"));
+    panel.kill();
+    d.run("INSERT INTO settings(key, value) VALUES('public_dl_enabled', 'true')");
+    d.commit();
+    panel.start();
+    EXPECT_EQ(shown("[2001:db8::1]:8443"), "https://[2001:db8::1]:8444");
+    EXPECT_EQ(shown("192.0.2.10:8443"), "https://192.0.2.10:8444");
+}
+
+TEST(Totp, MatchesTheStandardsOwnCodes) {
+    const struct {
+        double time;
+        json code;
+        bool fits;
+    } cases[] = {
+        {59, "287082", true},
+        {59, 287082, true},
+        {89, "287082", true},
+        {0, "287082", true},
+        {90, "287082", false},
+        {1111111109, "081804", true},
+        {1111111109, " 081\t804\n", true},
+        {1111111109, 81804, false},
+        {59, "28708", false},
+        {59, "28708٢", false},
+        {59, nullptr, false},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(totp_verify(SECRET, c.code, c.time), c.fits)
+            << c.time << " " << dump_json(c.code);
+    EXPECT_TRUE(totp_verify(lower(SECRET) + "======", "287082", 59));
+    EXPECT_FALSE(totp_verify("GEZDGNBVGY3TQOJ1", "287082", 59));
+    const std::string secret = totp_new_secret();
+    EXPECT_EQ(secret.size(), 32u);
+    EXPECT_EQ(secret.find_first_not_of("ABCDEFGHIJKLMNOPQRSTUVWXYZ234567"), secret.npos);
+    EXPECT_NE(secret, totp_new_secret());
+}
+
+}  // namespace
+}  // namespace zarn::pwmanager

@@ -1,0 +1,105 @@
+#include <gtest/gtest.h>
+
+#include "platform/files.h"
+#include "platform/process.h"
+#include "platform/text.h"
+#include "support/panel.h"
+
+namespace zarn::settings {
+namespace {
+
+using testing::Client;
+using testing::Panel;
+
+// The values between these two texts on a page.
+std::string between(const std::string& page, const std::string& begin, const std::string& end) {
+    const size_t at = page.find(begin);
+    if (at == page.npos) return "";
+    return page.substr(at + begin.size(), page.find(end, at + begin.size()) - at - begin.size());
+}
+
+TEST(FirewallCard, AppliesWhatIsValidAndKeepsWhatIsConfirmed) {
+    Panel panel({{"web_users", {{"alice", Panel::user("alice", "tenant")}}}});
+    Client admin = panel.signed_in("admin"), alice = panel.signed_in("alice");
+    admin.address = "203.0.113.9";
+    const auto save = [&](const std::string& list) {
+        return admin.post("/settings",
+                          {{"form", "firewall"}, {"fw_enable", "on"}, {"allow", list}});
+    };
+    for (const auto& [list, bad] : std::vector<std::pair<std::string, std::string>>{
+             {" , \n", "(empty)"}, {"10.0.0.1, 0.0.0.0/0 box\n::", "0.0.0.0/0, box, ::"}})
+        EXPECT_EQ(admin.said(save(list)), "Not a valid IP/CIDR: " + bad);
+
+    const auto page = save("198.51.100.7/24, 2001:DB8::1");
+    const std::string token = between(page.body, "encodeURIComponent(\"", "\"");
+    ASSERT_EQ(token.size(), 22u) << page.body;
+    const std::string confirm = "/settings/fw/confirm?token=" + token;
+    EXPECT_EQ(alice.get(confirm).status, 403);
+    EXPECT_EQ(admin.get("/settings/fw/confirm").as_json(), (json{{"ok", false}}));
+    EXPECT_EQ(admin.get(confirm).as_json(), (json{{"ok", true}}));
+    EXPECT_EQ(member(panel.settings(), "fw_allow"),
+              (json{"198.51.100.0/24", "2001:db8::1/128", "203.0.113.9/32"}));
+    EXPECT_TRUE(admin.get("/settings").has("filtered (allowlist active)"));
+
+    replace_file(panel.data + "/le-inflight", "");
+    EXPECT_TRUE(admin.said(admin.post("/settings", {{"form", "firewall"}}))
+                    .starts_with("A certificate renewal is validating right now"));
+    remove_file(panel.data + "/le-inflight");
+    EXPECT_EQ(admin.said(admin.post("/settings", {{"form", "firewall"}})),
+              "Access filtering disabled — all addresses allowed.");
+    EXPECT_TRUE(member(panel.settings(), "fw_allow").is_null());
+}
+
+TEST(PublicPortCard, RefusesPortsOfTheBoxAndGoesBackWhenApacheDoesntFollow) {
+    make_folders("/etc/apache2/sites-enabled");
+    Panel panel;
+    Client admin = panel.signed_in("admin");
+    const auto save = [&](const char* on, const std::string& port) {
+        return admin.said(admin.post(
+            "/settings",
+            {{"form", "public_dl"}, {"public_dl_enable", on}, {"public_dl_port", port}}));
+    };
+    const std::string own = std::to_string(panel.port);
+    for (const auto& [port, why] : std::vector<std::pair<std::string, std::string>>{
+             {"x", "not a number"},
+             {"65536", "must be between 1 and 65535"},
+             {"22", "port 22 is used by this box (panel/SSH/FTP/HTTP)"},
+             {own, "port " + own + " is used by this box (panel/SSH/FTP/HTTP)"},
+             {"40100", "port 40100 is in the passive-FTP range"}})
+        EXPECT_EQ(save("on", port), "Port not allowed: " + why + ".");
+
+    const std::string site = "/etc/apache2/sites-enabled/zarn-public-dl.conf";
+    panel.answer("apache2ctl", "exit 1");
+    EXPECT_EQ(save("on", "8600"),
+              "Could not apply the public link port: Apache rejected the vhost — reverted (check "
+              "the TLS certificate exists).");
+    EXPECT_FALSE(exists(site));
+    EXPECT_FALSE(truthy(member(panel.settings(), "public_dl_enabled")));
+
+    // Apache as far as it matters here: it listens where its site says.
+    panel.answer("apache2ctl", "exit 0");
+    panel.answer("systemctl",
+                 "cd /run; [ ! -e apache ] || kill $(cat apache); rm -f apache\n"
+                 "port=$(sed -n 's/^Listen //p' " +
+                     site +
+                     " 2>/dev/null)\n"
+                     "[ -z \"$port\" ] || [ \"$port\" = 8602 ] || { python3 -m http.server --bind "
+                     "127.0.0.1 $port "
+                     ">/dev/null 2>&1 & echo $! >apache; }");
+    EXPECT_EQ(save("on", "8600"), "Public link port ENABLED on :8600.");
+    EXPECT_EQ(save("on", "8600"), "Public link port ENABLED on :8600.") << "in its own way";
+    EXPECT_EQ(save("on", "8602"),
+              "Could not apply the public link port: Apache did not start listening on port 8602.");
+    EXPECT_NE(read_file(site).find("Listen 8600\n"), std::string::npos);
+    EXPECT_EQ(member(panel.settings(), "public_dl_port"), 8600);
+    EXPECT_EQ(save("", "x"), "Public link port disabled on :8600.");
+    EXPECT_FALSE(exists(site));
+    const Values links{{"form", "upload_links"}, {"upload_links_enable", "on"}};
+    EXPECT_EQ(admin.said(admin.post("/settings", links)), "Upload links ENABLED (default 24 h).");
+    EXPECT_TRUE(exists(site)) << "guests need the port";
+    panel.kill();
+    run({"sh", "-c", "kill $(cat /run/apache)"});
+}
+
+}  // namespace
+}  // namespace zarn::settings

@@ -1,0 +1,137 @@
+// What lies in the storage, what is on its way there, and how both keep within a quota.
+#include "storage/usage.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <thread>
+
+#include "core/constants.h"
+#include "core/settings.h"
+#include "platform/files.h"
+#include "storage/paths.h"
+#include "storage/quota.h"
+#include "storage/vault_names.h"
+
+namespace zarn::storage {
+namespace {
+
+struct Usages : ::testing::Test {
+    void SetUp() override {
+        remove_tree(STORAGE_ROOT);
+        make_folders(at("alice"));
+        count_again(STORAGE_ROOT);  // what an earlier test counted may still be young
+    }
+    static std::string at(const std::string& path) { return join_path(STORAGE_ROOT, path); }
+    static void file(const std::string& path, size_t bytes) {
+        make_folders(parent_path(at(path)));
+        replace_file(at(path), std::string(bytes, 'x'));
+    }
+    static void alice_may_store(double bytes) {
+        CONFIG.update([&](json_object& all) {
+            all = {
+                {"web_users", {{"alice", {{"role", "tenant"}, {"quota_gb", bytes / double(GB)}}}}}};
+        });
+    }
+    // As an upload does it.
+    static bool store(const std::string& name, size_t bytes) {
+        Reservation room = room_for("alice");
+        if (!room.reserve(bytes)) return false;
+        file("alice/" + name, bytes);
+        count_stored(at("alice"), bytes);
+        return true;
+    }
+};
+
+TEST_F(Usages, CountHomesAndVaultsButNoCopies) {
+    alice_may_store(0);
+    file("alice/a", 10);
+    file("alice/deep/b.rk", 5);
+    file("alice.vault/c", 100);
+    file("alice.vault/c.rk", 100);  // its passphrase is being changed
+    const Usage usage = usage_of_user("alice", Age::now);
+    EXPECT_EQ(usage.bytes, 115u);
+    EXPECT_EQ(usage_of(at("alice"), Age::now).files, 2u);
+    const auto parts =
+        usage_of({at("alice/deep"), at("alice"), at("none"), at("alice/a")}, Age::now);
+    EXPECT_EQ(parts[0].bytes + parts[1].bytes + parts[2].bytes + parts[3].bytes, 20u);
+
+    EXPECT_THROW(user_storage_bytes(""), ValueError);
+    EXPECT_THROW(dir_size(vault_dir_for("")), ValueError);
+    EXPECT_THROW(safe_subpath("", at(std::string(1, '\0'))), ValueError);
+}
+
+TEST_F(Usages, TellWhatWasThereWhenTheyWereAskedFor) {
+    for (int i = 0; i < 300; i++) make_folders(at("alice/old/" + std::to_string(i)));
+    std::atomic<uint64_t> written = 0;
+    std::vector<std::thread> writers;
+    for (int i = 0; i < 8; i++)
+        writers.emplace_back([&, i] {
+            for (int j = 0; j < 20; j++) {
+                file("alice/new/" + std::to_string(i) + "/" + std::to_string(j), 1);
+                const uint64_t least = ++written;
+                EXPECT_GE(user_storage_bytes("alice"), least);
+            }
+        });
+    for (auto& writer : writers) writer.join();
+    EXPECT_EQ(user_storage_bytes("alice"), 160u);
+}
+
+// A large folder isn't counted again for every page, and still shows what the panel did.
+TEST_F(Usages, StayTrueWhileTheyAreYoung) {
+    for (int i = 0; i < 20'000; i++) file("alice/many/" + std::to_string(i), 0);
+    EXPECT_EQ(usage_of(at("alice"), Age::now).bytes, 0u);
+    file("alice/many/new", 7);
+    count_stored(at("alice/many"), 7);
+    EXPECT_EQ(usage_of(at("alice"), Age::lately).bytes, 7u);
+    EXPECT_EQ(usage_of(at("alice"), Age::now).bytes, 7u);
+    remove_file(at("alice/many/new"));
+    count_again(at("alice/many"));
+    EXPECT_EQ(usage_of(at("alice"), Age::lately).bytes, 0u);
+}
+
+TEST_F(Usages, FitExactlyAndBackupsOverFtpCount) {
+    alice_may_store(1000);
+    file("alice/a", 300);
+    file("alice.vault/b", 200);
+    EXPECT_FALSE(quota_would_exceed("alice", 500));
+    EXPECT_TRUE(quota_would_exceed("alice", 501));
+    EXPECT_TRUE(store("c", 400));
+    EXPECT_FALSE(quota_would_exceed("alice", 100));
+    EXPECT_TRUE(quota_would_exceed("alice", 101));
+    remove_file(at("alice/c"));  // past the panel, over FTP
+    EXPECT_FALSE(quota_would_exceed("alice", 500));
+    file("alice/d", 501);
+    count_again(at("alice"));
+    EXPECT_TRUE(quota_would_exceed("alice", 0));
+    EXPECT_FALSE(quota_would_exceed("admin", 1'000'000));
+}
+
+TEST_F(Usages, WhatIsOnItsWayTakesRoom) {
+    alice_may_store(1000);
+    Reservation first = room_for("alice");
+    EXPECT_TRUE(first.reserve(400));
+    {
+        Reservation second = room_for("alice");
+        EXPECT_TRUE(second.reserve(500));
+        EXPECT_FALSE(second.reserve(601));
+        EXPECT_TRUE(second.reserve(600));
+        EXPECT_FALSE(first.reserve(401));
+        EXPECT_TRUE(first.reserve(400));
+    }
+    EXPECT_TRUE(first.reserve(1000));
+}
+
+TEST_F(Usages, FilesThatArriveTogetherFillAQuotaAndNoMore) {
+    alice_may_store(1000);
+    std::vector<std::thread> senders;
+    for (int i = 0; i < 8; i++)
+        senders.emplace_back([i] {
+            for (int j = 0; store(std::to_string(i) + "-" + std::to_string(j), 10); j++) continue;
+        });
+    for (auto& sender : senders) sender.join();
+    EXPECT_EQ(user_storage_bytes("alice"), 1000u);
+}
+
+}  // namespace
+}  // namespace zarn::storage
