@@ -21,6 +21,8 @@
 #include "platform/server.h"
 #include "platform/throw_sites.h"
 #include "routes.h"
+#include "scheduler/loop.h"
+#include "scheduler/sandbox.h"
 #include "storage/quota.h"
 #include "update/checker.h"
 #include "update/repairs.h"
@@ -46,12 +48,14 @@ const std::vector<BootStep>& boot_steps() {
         {"IPv6 switch", host::apply_ipv6_state_at_boot, true},
         {"firewall", host::fw_restore_on_boot, true},
         {"public download host", host::ensure_public_dl_boot, true},
+        {"system message bus", scheduler::ensure_system_bus, true},
         {"network hardening", host::apply_net_hardening, true},
         {"unconfirmed network change", host::net_restore_on_boot, true},
         {"datastores", host::reconcile_datastores_boot, true},
         {"left-over copies", remove_cut_copies, true},
         {"quota sweeper", storage::start_quota_sweeper},
         {"vault key sweeper", vault::start_key_sweeper},
+        {"scheduler", scheduler::start_scheduler},
         {"update checker", update::start_update_checker},
     };
     return steps;

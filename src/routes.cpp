@@ -25,6 +25,9 @@
 #include "pwmanager/owner_page.h"
 #include "pwmanager/sync_api.h"
 #include "reports/dashboard.h"
+#include "scheduler/job_form.h"
+#include "scheduler/job_pages.h"
+#include "scheduler/run_pages.h"
 #include "scheduler/switches.h"
 #include "settings/settings_page.h"
 #include "update/pages.h"
@@ -119,17 +122,17 @@ std::vector<Route> routes() {
         {"/streaming/relay/<int:idx>", GET, {login_required, streaming_gate}, "streaming_relay", handler(media::streaming_relay)},
         {"/streaming/cast/mint/<int:idx>", POST, {login_required, streaming_gate}, "streaming_cast_mint", handler(media::streaming_cast_mint)},
         {"/streaming/castr/<token>", GET, {streaming_gate}, "streaming_castr", handler(media::streaming_castr)},
-        {"/scheduler", GET, {login_required, scheduler_gate}, "scheduler"},
-        {"/scheduler/new", GET, {login_required, scheduler_gate}, "scheduler_new"},
-        {"/scheduler/edit/<jid>", GET, {login_required, scheduler_gate}, "scheduler_edit"},
-        {"/scheduler/save", POST, {login_required, scheduler_gate}, "scheduler_save"},
-        {"/scheduler/toggle", POST, {login_required, scheduler_gate}, "scheduler_toggle"},
-        {"/scheduler/delete", POST, {login_required, scheduler_gate}, "scheduler_delete"},
-        {"/scheduler/run", POST, {login_required, scheduler_gate}, "scheduler_run_now"},
-        {"/scheduler/suspend", POST, {login_required, scheduler_gate}, "scheduler_suspend"},
-        {"/scheduler/state/<jid>", GET, {login_required, scheduler_gate}, "scheduler_state"},
-        {"/scheduler/runs/<jid>", GET, {login_required, scheduler_gate}, "scheduler_runs"},
-        {"/scheduler/log/<int:rid>", GET, {login_required, scheduler_gate}, "scheduler_log"},
+        {"/scheduler", GET, {login_required, scheduler_gate}, "scheduler", handler(scheduler::scheduler)},
+        {"/scheduler/new", GET, {login_required, scheduler_gate}, "scheduler_new", handler(scheduler::scheduler_new)},
+        {"/scheduler/edit/<jid>", GET, {login_required, scheduler_gate}, "scheduler_edit", handler(scheduler::scheduler_edit)},
+        {"/scheduler/save", POST, {login_required, scheduler_gate}, "scheduler_save", handler(scheduler::scheduler_save)},
+        {"/scheduler/toggle", POST, {login_required, scheduler_gate}, "scheduler_toggle", handler(scheduler::scheduler_toggle)},
+        {"/scheduler/delete", POST, {login_required, scheduler_gate}, "scheduler_delete", handler(scheduler::scheduler_delete)},
+        {"/scheduler/run", POST, {login_required, scheduler_gate}, "scheduler_run_now", handler(scheduler::scheduler_run_now)},
+        {"/scheduler/suspend", POST, {login_required, scheduler_gate}, "scheduler_suspend", handler(scheduler::scheduler_suspend)},
+        {"/scheduler/state/<jid>", GET, {login_required, scheduler_gate}, "scheduler_state", handler(scheduler::scheduler_state)},
+        {"/scheduler/runs/<jid>", GET, {login_required, scheduler_gate}, "scheduler_runs", handler(scheduler::scheduler_runs)},
+        {"/scheduler/log/<int:rid>", GET, {login_required, scheduler_gate}, "scheduler_log", handler(scheduler::scheduler_log)},
         {"/subtitle/<token>", GET, {}, "subtitle", handler(media::subtitle)},
         {"/cast/receiver", GET, {}, "cast_receiver", handler(media::cast_receiver)},
         {"/media/<token>", GET, {}, "media", handler(media::media)},

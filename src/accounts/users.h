@@ -3,7 +3,7 @@
 //
 //   hash, role ("admin" or "tenant"), email, quota_gb, ftp_suspended, quota_grace_until,
 //   last_login, last_ip, last_device, lang, sess_epoch, must_change_pw, terms_version, vault,
-//   vault_prev
+//   vault_prev, created
 #pragma once
 
 #include <functional>

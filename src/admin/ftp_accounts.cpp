@@ -1,12 +1,8 @@
 #include "admin/ftp_accounts.h"
 
-#include <fcntl.h>
-#include <pwd.h>
-#include <unistd.h>
+#include <algorithm>
+#include <optional>
 
-#include <mutex>
-
-#include "accounts/ftp_service.h"
 #include "accounts/users.h"
 #include "accounts/validate.h"
 #include "admin/folders.h"
@@ -14,13 +10,12 @@
 #include "core/constants.h"
 #include "core/show.h"
 #include "core/texts.h"
-#include "platform/log.h"
-#include "platform/process.h"
+#include "platform/files.h"
 #include "platform/router.h"
 #include "storage/datastores.h"
-#include "storage/groups.h"
+#include "storage/ftp_accounts.h"
+#include "storage/ownership.h"
 #include "storage/paths.h"
-#include "storage/quota.h"
 #include "storage/sizes.h"
 #include "web/guards.h"
 #include "web/hooks.h"
@@ -33,26 +28,6 @@ using storage::Owners;
 
 Response back_home(const std::string& text, const std::string& category = "err") {
     return back(url_for("index"), text, category);
-}
-
-// What a tool said, or that it said nothing.
-std::string complaint(const RunResult& result) {
-    const std::string text = trim(result.err);
-    return text.empty() ? "unknown error" : text;
-}
-
-bool system_user_exists(const std::string& name) {
-    std::vector<char> buffer(65536);
-    passwd entry{}, *found = nullptr;
-    getpwnam_r(name.c_str(), &entry, buffer.data(), buffer.size(), &found);
-    return found != nullptr;
-}
-
-// Accounts are made, moved and deleted one after the other: a form sent twice would otherwise take
-// back the folder and the account that its twin has just made.
-std::mutex& accounts_lock() {
-    static std::mutex& lock = *new std::mutex;
-    return lock;
 }
 
 // --- Homes ---
@@ -84,128 +59,31 @@ std::string checked_home(const std::string& folder) {
     return path;
 }
 
-struct Home {
-    std::string path;
-    bool is_new;  // made for this account
-    std::string group = {};
-    bool belongs_to_another = false;  // it keeps its owner and group
-    mode_t mode = 0750;
-};
+// --- What the host refused, for the user ---
 
-// Makes the folder if need be and picks the group: that of the account which already owns the
-// place, else its tenant's.
-Home prepare_home(const std::string& path, const std::string& account) {
-    Home home{path, !is_folder(path)};
-    try {
-        make_folders(path);
-    } catch (const OsError& error) {  // a file is in the way
-        throw ValueError("Could not create folder: " + error.reason());
-    }
-    const Owners owners;
-    const std::string incumbent = owners.owning_account(path);
-    if (!incumbent.empty() && incumbent != account) {
-        home.group = storage::acct_group(incumbent);
-        home.belongs_to_another = !home.is_new;
-    } else {
-        std::string tenant = owners.owning_tenant_of(path);
-        if (tenant.empty() && !accounts::is_admin()) tenant = session().text("user");
-        home.group = storage::ensure_tenant_group(tenant.empty() ? account : tenant);
-    }
-    // Who lives further down with another group must still get through.
-    for (const std::string& inner : owners.accounts_under(path))
-        if (inner != account && storage::acct_group(inner) != home.group) home.mode = 0751;
-    return home;
+std::string creation_problem(const std::string& name, const storage::AccountError& error) {
+    using At = storage::AccountError::At;
+    if (!error.left.empty())
+        return format(
+            "Account creation failed and the automatic rollback could not remove system user '%s' "
+            "— delete it manually. %s",
+            name, cut(error.left, 100));
+    const char* step = error.at == At::folder     ? "Could not create folder: "
+                       : error.at == At::user     ? "useradd failed: "
+                       : error.at == At::password ? "Failed to set password: "
+                                                  : "Could not finish creating the account: ";
+    return step + std::string(error.what());
 }
 
-// Gives the folder to the account that lives there from now on.
-void move_in(const Home& home, const std::string& account) {
-    const Fd folder = open_real(home.path, O_PATH | O_DIRECTORY);
-    if (!home.belongs_to_another) {
-        const RunResult result = run({"chown", account + ":" + home.group,
-                                      format("/proc/%d/fd/%d", ::getpid(), folder.get())});
-        if (!result.ok()) throw std::runtime_error(complaint(result));
-    }
-    if (::chmod(path_of(folder).c_str(), home.mode) != 0) throw_errno(home.path);
-}
-
-void leave(const Home& home) {
-    if (home.is_new) ::rmdir(Held(home.path).path.c_str());  // only when it is still empty
-}
-
-// --- Passwords ---
-
-bool is_suspended(const std::string& home) {
-    return truthy(accounts::user_value(Owners().owning_tenant_of(home), "ftp_suspended"));
-}
-
-// Sets a password. That unlocks an account, so one of a tenant who is over quota is locked again
-// before any enforcement could look.
-RunResult set_password(const std::string& account, const std::string& password,
-                       const std::string& home) {
-    RunResult result;
-    storage::with_quota_lock([&] {
-        result = run({"chpasswd"}, {.input = account + ":" + password + "\n"});
-        if (is_suspended(home)) storage::set_ftp_locked({account}, true);
-    });
-    return result;
+std::string edit_problem(const storage::AccountError& error) {
+    using At = storage::AccountError::At;
+    const char* step = error.at == At::folder     ? "Could not create folder: "
+                       : error.at == At::password ? "Failed to set password: "
+                                                  : "Failed to change folder: ";
+    return step + std::string(error.what());
 }
 
 // --- Creating ---
-
-// Deletes the Unix user and takes it off the FTP service's list. Returns why it couldn't; nothing
-// has changed then.
-std::string delete_account(const std::string& name) {
-    const RunResult result = run({"userdel", name});
-    if (!result.ok() && system_user_exists(name)) return complaint(result);
-    storage::userlist_remove(name);
-    return "";
-}
-
-// Takes a half-made account back; returns what the user must hear. What can't be deleted now stays
-// listed, so that it can be later.
-std::string roll_back(const std::string& name, const Home& home, const std::string& problem) {
-    const std::string left = delete_account(name);
-    leave(home);
-    if (left.empty()) return problem;
-    return format(
-        "Account creation failed and the automatic rollback could not remove system user '%s' — "
-        "delete it manually. %s",
-        name, cut(left, 100));
-}
-
-// The list comes first: only from there can people delete what a power cut leaves half made.
-void make_user(const std::string& name, const Home& home) {
-    try {
-        storage::userlist_add(name);
-    } catch (const OsError& error) {
-        leave(home);
-        throw ValueError("Could not finish creating the account: " + error.reason());
-    }
-    const RunResult result =
-        run({"useradd", "-M", "-d", home.path, "-s", NOLOGIN, "-g", home.group, name});
-    if (result.ok()) return;
-    const std::string problem = "useradd failed: " + complaint(result);
-    constexpr int NAME_IN_USE = 9;
-    // With any other status it may have made the user all the same.
-    if (result.status != NAME_IN_USE) throw ValueError(roll_back(name, home, problem));
-    storage::userlist_remove(name);
-    leave(home);
-    throw ValueError(problem);
-}
-
-// Everything after the Unix user itself. Throws with a text for the user. The folder comes last:
-// one that was there before must not end up with an owner who is taken back.
-void finish_account(const std::string& name, const std::string& password, const Home& home) {
-    try {
-        const RunResult result = set_password(name, password, home.path);
-        if (!result.ok()) throw ValueError("Failed to set password: " + complaint(result));
-        move_in(home, name);
-    } catch (const ValueError&) {
-        throw;
-    } catch (const std::exception& error) {
-        throw ValueError("Could not finish creating the account: " + std::string(error.what()));
-    }
-}
 
 // Checks a form for a new account; the text of the ValueError is for the user.
 void check_new_account(const std::string& name, const std::string& password) {
@@ -217,18 +95,15 @@ void check_new_account(const std::string& name, const std::string& password) {
     if (const auto problem = accounts::password_policy_error(password)) throw ValueError(*problem);
 }
 
-std::string create_account(const std::string& name, const std::string& password) {
+std::string create_account(storage::AccountChanges& changes, const std::string& name,
+                           const std::string& password) {
     check_new_account(name, password);
     const std::string folder = chosen_folder("__new__", name), path = checked_home(folder);
-    if (system_user_exists(name)) throw ValueError("System user '" + name + "' already exists.");
-
-    const Home home = prepare_home(path, name);
-    accounts::ensure_nologin_shell();
-    make_user(name, home);
+    if (storage::is_host_user(name)) throw ValueError("System user '" + name + "' already exists.");
     try {
-        finish_account(name, password, home);
-    } catch (const ValueError& error) {
-        throw ValueError(roll_back(name, home, error.what()));
+        changes.create(name, password, path);
+    } catch (const storage::AccountError& error) {
+        throw ValueError(creation_problem(name, error));
     }
     return "FTP account '" + name + "' created in folder '" + folder + "'.";
 }
@@ -243,40 +118,9 @@ const storage::FtpAccount& named_account(const Owners& owners, const std::string
     return *account;
 }
 
-// An account of a suspended tenant is locked; it isn't any more once it lives elsewhere.
-void follow_suspension(const std::string& account, const std::string& from, const std::string& to) {
-    storage::with_quota_lock([&] {
-        const bool suspended = is_suspended(to);
-        if (is_suspended(from) != suspended) storage::set_ftp_locked({account}, suspended);
-    });
-}
-
-void change_home(const storage::FtpAccount& account, const std::string& path) {
-    const std::lock_guard lock(accounts_lock());
-    const Home home = prepare_home(path, account.name);
-    const RunResult result = run({"usermod", "-d", path, account.name});
-    if (!result.ok()) {
-        leave(home);
-        throw ValueError("Failed to change folder: " + complaint(result));
-    }
-    try {
-        if (!home.belongs_to_another) move_in(home, account.name);
-    } catch (const std::exception& error) {  // its backups would fail there
-        run({"usermod", "-d", account.home, account.name});
-        leave(home);
-        throw ValueError("Failed to change folder: " + std::string(error.what()));
-    }
-    if (storage::acct_group(account.name) != home.group) {
-        const RunResult regrouped = run({"usermod", "-g", home.group, account.name});
-        if (!regrouped.ok())
-            log_warning("usermod -g %s %s failed: %s", home.group, account.name,
-                        trim(regrouped.err));
-    }
-    follow_suspension(account.name, account.real_home, path);
-}
-
 // Applies an edit form and names what changed. The text of the ValueError is for the user.
-std::vector<std::string> apply_edit(const storage::FtpAccount& account) {
+std::vector<std::string> apply_edit(storage::AccountChanges& changes,
+                                    const storage::FtpAccount& account) {
     const std::string password = request().form().get("password");
     if (!password.empty())
         if (const auto problem = accounts::password_policy_error(password))
@@ -284,17 +128,20 @@ std::vector<std::string> apply_edit(const storage::FtpAccount& account) {
     const std::string folder = chosen_folder("", ""),
                       path = folder.empty() ? "" : checked_home(folder);
 
-    std::vector<std::string> changes;
-    if (!password.empty()) {
-        const RunResult result = set_password(account.name, password, account.real_home);
-        if (!result.ok()) throw ValueError("Failed to set password: " + complaint(result));
-        changes.push_back(t("ftp_edit_pw_done"));
+    std::vector<std::string> changed;
+    try {
+        if (!password.empty()) {
+            changes.set_password(account, password);
+            changed.push_back(t("ftp_edit_pw_done"));
+        }
+        if (!path.empty() && path != account.real_home) {
+            changes.move(account, path);
+            changed.push_back(t("ftp_edit_folder_done"));
+        }
+    } catch (const storage::AccountError& error) {
+        throw ValueError(edit_problem(error));
     }
-    if (!path.empty() && path != account.real_home) {
-        change_home(account, path);
-        changes.push_back(t("ftp_edit_folder_done"));
-    }
-    return changes;
+    return changed;
 }
 
 Response edit_page(const storage::FtpAccount& account) {
@@ -318,43 +165,43 @@ std::vector<std::string> living_in(const Owners& owners, const std::string& fold
 }
 
 // What became of a deleted account's folder, as the end of the message.
-std::string after_folder(const storage::FtpAccount& account, bool purge) {
+std::string after_folder(const storage::FtpAccount& account, bool purge,
+                         std::optional<storage::AccountChanges>& changes) {
     const Owners owners;
-    if (purge && account.has_unix_user) {
-        if (const auto names = living_in(owners, account.real_home); !names.empty())
-            return format(" Its folder was kept — it still holds the home of: %s.",
-                          first_six(names));
-        // The whole storage, a disk or a tenant's home holds more than this account's backups.
-        if (folder_move_block(owners, account.real_home).empty())
-            return remove_tree(account.real_home)
-                       ? " Its folder and all data were permanently removed."
-                       : " (folder removal failed: some files could not be removed)";
+    const std::string& home = account.real_home;
+    const auto others = living_in(owners, home);
+    // The whole storage, a disk or a tenant's home holds more than this account's backups.
+    const bool goes = purge && others.empty() && folder_move_block(owners, home).empty();
+    if (!goes) {
+        storage::take_from({account.uid}, owners, home);
+        return purge && !others.empty()
+                   ? format(" Its folder was kept — it still holds the home of: %s.",
+                            first_six(others))
+                   : " Its folder and data were kept.";
     }
-    return " Its folder and data were kept.";
+    const storage::ClosedFolder closed(home);
+    changes.reset();  // much data takes a while, and others have accounts to make
+    const Removed removed = remove_tree(home);
+    if (removed) return " Its folder and all data were permanently removed.";
+    storage::take_from({account.uid}, Owners(), home);
+    return format(" (folder removal failed: %s)", removed.reason());
 }
 
 }  // namespace
 
-std::string delete_accounts_of(const std::string& tenant, int& deleted) {
-    const std::lock_guard lock(accounts_lock());
-    for (const std::string& name : Owners().tenant_ftp_accounts(tenant)) {
-        if (const std::string problem = delete_account(name); !problem.empty()) return problem;
-        deleted++;
-    }
-    return "";
-}
+// The forms are read before the wait for other changes: a slow sender must not keep the others from
+// their accounts. Whoever waited may have been signed out, and the account may be somebody else's.
 
 Response add_user() {
-    // Read before the lock: a slow sender must not keep the others from their accounts.
     const std::string name = field("username"), password = request().form().get("password");
-    const std::lock_guard lock(accounts_lock());
-    if (auto ended = web::enforce_session_epoch()) return *ended;  // while this one waited
+    storage::AccountChanges changes;
+    if (auto ended = web::enforce_session_epoch()) return *ended;
     if (!accounts::is_admin() && Owners().tenant_ftp_accounts(session().text("user")).size() >=
                                      size_t(FTP_ACCOUNTS_PER_TENANT))
         return back_home(
             fill(t("ftp_limit_reached"), {{"n", std::to_string(FTP_ACCOUNTS_PER_TENANT)}}));
     try {
-        return back_home(create_account(name, password), "ok");
+        return back_home(create_account(changes, name, password), "ok");
     } catch (const ValueError& error) {
         return back_home(error.what());
     }
@@ -364,13 +211,19 @@ Response edit_user() {
     const bool posted = request().method == "POST";
     const std::string name =
         trim(request().query.get("username", posted ? request().form().get("username") : ""));
+    if (!posted) {
+        const Owners owners;
+        return edit_page(named_account(owners, name));
+    }
+    request().form();
+    storage::AccountChanges changes;
+    if (auto ended = web::enforce_session_epoch()) return *ended;
     const Owners owners;
     const auto& account = named_account(owners, name);
-    if (!posted) return edit_page(account);
     try {
-        const auto changes = apply_edit(account);
-        if (changes.empty()) return back_home(t("ftp_edit_nochange"), "ok");
-        return back_home(fill(t("ftp_edit_saved"), {{"u", name}, {"what", join(changes, ", ")}}),
+        const auto changed = apply_edit(changes, account);
+        if (changed.empty()) return back_home(t("ftp_edit_nochange"), "ok");
+        return back_home(fill(t("ftp_edit_saved"), {{"u", name}, {"what", join(changed, ", ")}}),
                          "ok");
     } catch (const ValueError& error) {
         return back(url_for("edit_user", {{"username", name}}), error.what());
@@ -381,28 +234,36 @@ Response reset_pw() {
     const std::string name = field("username"), password = request().form().get("password");
     if (!accounts::valid_username(name)) return back_home("Invalid request.");
     if (const auto problem = accounts::password_policy_error(password)) return back_home(*problem);
+    storage::AccountChanges changes;
+    if (auto ended = web::enforce_session_epoch()) return *ended;
     const Owners owners;
-    const RunResult result = set_password(name, password, named_account(owners, name).real_home);
-    if (!result.ok()) return back_home("Failed to reset password: " + trim(result.err));
+    try {
+        changes.set_password(named_account(owners, name), password);
+    } catch (const storage::AccountError& error) {
+        return back_home("Failed to reset password: " + std::string(error.what()));
+    }
     return back_home("Password updated for '" + name + "'.", "ok");
 }
 
 Response del_user() {
     const std::string name = field("username");
+    const bool purge = request().form().get("purge") == "1";
     if (!accounts::valid_username(name)) fail(400);
+    std::optional<storage::AccountChanges> changes(std::in_place);
+    if (auto ended = web::enforce_session_epoch()) return *ended;
     const Owners owners;
     const auto account = owners.account(name);
     // A name that is only left in the list belongs to nobody's area.
     if (!account || !(account->has_unix_user ? owners.account_in_jail(name) : accounts::is_admin()))
         fail(403);
-    const std::string problem = [&] {
-        const std::lock_guard lock(accounts_lock());
-        return delete_account(name);
-    }();
-    if (!problem.empty())
-        return back_home("Account '" + name + "' could not be deleted: " + problem);
-    const bool purge = request().form().get("purge") == "1";
-    return back_home("Account '" + name + "' deleted." + after_folder(*account, purge), "ok");
+    try {
+        changes->remove({name});
+    } catch (const storage::AccountError& error) {
+        return back_home("Account '" + name + "' could not be deleted: " + error.what());
+    }
+    const std::string folder = account->has_unix_user ? after_folder(*account, purge, changes)
+                                                      : " Its folder and data were kept.";
+    return back_home("Account '" + name + "' deleted." + folder, "ok");
 }
 
 }  // namespace zarn::admin

@@ -1,9 +1,10 @@
 #include "admin/tenant_deletion.h"
 
 #include <algorithm>
+#include <optional>
+#include <set>
 
 #include "accounts/users.h"
-#include "admin/ftp_accounts.h"
 #include "core/constants.h"
 #include "core/db.h"
 #include "core/settings.h"
@@ -12,26 +13,59 @@
 #include "platform/log.h"
 #include "platform/text.h"
 #include "scheduler/jobs.h"
-#include "storage/owners.h"
+#include "storage/ftp_accounts.h"
+#include "storage/ownership.h"
 #include "storage/quota.h"
 #include "storage/vault_names.h"
 #include "vault/keys.h"
+#include "web/login_log.h"
 
 namespace zarn::admin {
 namespace {
 
-// Deleting much data takes a while, in which nothing new may come.
-void end_sign_in(const std::string& name) {
-    accounts::change_user(name, [](json_object& record) {
-        record["hash"] = "";
-        record["sess_epoch"] = int_of(member(record, "sess_epoch")) + 1;
-    });
-    vault::drop_keys_of(name);
-}
+// Deleting much data takes a while, in which nothing new may come. Unless the record goes in the
+// end, the tenant can sign in again: a deletion that failed must not lock him out.
+class NoSignIn {
+  public:
+    explicit NoSignIn(const std::string& name)
+        : name_(name), hash_(accounts::user_value(name, "hash")) {
+        try {
+            accounts::change_user(name, [](json_object& record) {
+                record["hash"] = "";
+                record["sess_epoch"] = int_of(member(record, "sess_epoch")) + 1;
+            });
+        } catch (...) {  // it couldn't be saved, but counts already
+            allow_again();
+            throw;
+        }
+        vault::drop_keys_of(name);
+    }
+    ~NoSignIn() { allow_again(); }
+    NoSignIn(const NoSignIn&) = delete;
+
+  private:
+    void allow_again() const try {
+        accounts::change_user(name_, [&](json_object& record) {
+            if (text_of(member(record, "hash")).empty()) record["hash"] = hash_;
+        });
+    } catch (...) {
+        log_exception("could not save that tenant %s can sign in again", name_);
+    }
+    const std::string name_;
+    const json hash_;
+};
 
 void delete_folder(const std::string& path, const char* what, TenantDeletion& result) {
-    if (!remove_tree(path))
-        result.left.push_back(std::string(what) + " (some files could not be removed)");
+    if (const Removed removed = remove_tree(path); !removed)
+        result.left.push_back(format("%s (%s)", what, removed.reason()));
+}
+
+// The home, the vault and what is left of them when a disk refuses: nobody else gets that.
+void delete_data(const std::string& name, const std::set<uid_t>& former, TenantDeletion& result) {
+    const std::string home = join_path(STORAGE_ROOT, name);
+    delete_folder(home, "its folder", result);
+    delete_folder(storage::vault_dir_for(name), "its vault", result);
+    storage::take_from(former, storage::Owners(), home);
 }
 
 void delete_password_manager(const std::string& owner) {
@@ -65,21 +99,34 @@ void retire_vault(json_object& settings, const std::string& name) {
 
 TenantDeletion delete_tenant(const std::string& name, bool purge) {
     TenantDeletion result;
-    // A backup that is running must not lose the folder it writes to.
-    if (purge) result.in_use = delete_accounts_of(name, result.accounts);
-    if (!result.in_use.empty()) return result;
-    end_sign_in(name);
-    if (purge) result.in_use = delete_accounts_of(name, result.accounts);  // made meanwhile
-    if (!result.in_use.empty()) return result;
-    files::delete_all_upload_links(name);
-    result.jobs = scheduler::delete_jobs_of(name);
-    if (result.jobs) log_info("tenant %r deleted: removed %d scheduler job(s)", name, result.jobs);
-    delete_password_manager(name);
-    const std::string vault = storage::vault_dir_for(name);
-    if (purge) {
-        delete_folder(join_path(STORAGE_ROOT, name), "its folder", result);
-        delete_folder(vault, "its vault", result);
+    std::optional<storage::AccountChanges> changes(std::in_place);
+    std::optional<NoSignIn> no_sign_in;
+    std::set<uid_t> former;
+    std::vector<std::string> accounts;
+    const storage::Owners owners;
+    if (purge) accounts = owners.tenant_ftp_accounts(name);
+    for (const std::string& account : accounts) former.insert(owners.account(account)->uid);
+    try {
+        // A backup that is running must not lose the folder it writes to. Jobs may run as these
+        // accounts.
+        changes->remove(accounts, [&] {
+            no_sign_in.emplace(name);
+            result.jobs = scheduler::delete_jobs_of(name);
+        });
+    } catch (const storage::AccountError& error) {
+        result.in_use = error.what();
+        return result;
     }
+    result.accounts = int(accounts.size());
+    if (result.jobs) log_info("tenant %r deleted: removed %d scheduler job(s)", name, result.jobs);
+    std::optional<storage::ClosedFolder> closed;
+    if (purge) closed.emplace(join_path(STORAGE_ROOT, name));
+    changes.reset();
+
+    files::delete_all_upload_links(name);
+    delete_password_manager(name);
+    if (purge) delete_data(name, former, result);
+    const std::string vault = storage::vault_dir_for(name);
     storage::with_quota_lock([&] {  // no enforcement comes between
         end_suspension(name);
         CONFIG.update([&](json_object& settings) {
@@ -89,7 +136,9 @@ TenantDeletion delete_tenant(const std::string& name, bool purge) {
         });
         save_config();
     });
-    accounts::drop_reset_tokens(name);  // last, when nobody can ask for another
+    // Last, when nobody can make others.
+    accounts::drop_reset_tokens(name);
+    web::forget_logins(name);
     return result;
 }
 

@@ -13,7 +13,8 @@ struct TenantDeletion {
 };
 
 // The sign-in, jobs, upload links and password-manager accounts always go; with `purge` also the
-// FTP accounts, the home and the vault. Stopped half-way it can be repeated.
+// FTP accounts, the home and the vault. Nothing is deleted while an account is in use. Stopped
+// half-way it can be repeated.
 TenantDeletion delete_tenant(const std::string& name, bool purge);
 
 }  // namespace zarn::admin

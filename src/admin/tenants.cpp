@@ -15,6 +15,7 @@
 #include "core/show.h"
 #include "core/texts.h"
 #include "platform/clock.h"
+#include "platform/crypto.h"
 #include "platform/log.h"
 #include "platform/router.h"
 #include "storage/datastores.h"
@@ -110,6 +111,12 @@ std::optional<std::string> problem_with(const NewTenant& tenant) {
     return {};
 }
 
+int64_t random_epoch() {
+    int64_t number = 0;
+    for (const unsigned char byte : random_bytes(6)) number = number << 8 | byte;
+    return number;
+}
+
 // False when somebody else has just taken the name.
 bool store_tenant(const NewTenant& tenant) {
     const std::string hash = accounts::generate_password_hash(tenant.password);
@@ -117,12 +124,14 @@ bool store_tenant(const NewTenant& tenant) {
         json& users = settings["web_users"];
         if (!users.is_object()) users = json_object();
         if (users.get_object().contains(tenant.name)) return false;
-        // Sessions and cookies of an earlier tenant of this name must not open the new one's pages.
+        // What an earlier tenant of this name still holds must open nothing here: cookies carry the
+        // epoch, which he could have counted up, and download links the time they were made.
         users.get_object()[tenant.name] = {{"hash", hash},
                                            {"role", "tenant"},
                                            {"email", tenant.email},
                                            {"quota_gb", *tenant.quota},
-                                           {"sess_epoch", int64_t(now())}};
+                                           {"sess_epoch", random_epoch()},
+                                           {"created", int64_t(now())}};
         return true;
     });
     if (stored) save_config();
@@ -211,11 +220,11 @@ Response tenant_delete() {
     if (!accounts::is_tenant(name)) return to_list("Unknown tenant.");
     const bool purge = request().form().get("purge") == "1";
     const TenantDeletion result = delete_tenant(name, purge);
-    if (!result.in_use.empty())
-        return to_list("Tenant '" + name +
-                       "' was not deleted, its data is still there: " + result.in_use);
     const std::string jobs =
         result.jobs ? format(" %d scheduled job(s) removed.", result.jobs) : "";
+    if (!result.in_use.empty())
+        return to_list("Tenant '" + name + "' was not deleted, its data is still there: " +
+                       result.in_use + (jobs.empty() ? "" : "." + jobs));
     if (!purge)
         return to_list(
             "Tenant '" + name +

@@ -206,6 +206,7 @@ constexpr int JOB_LOG_MAX = 65536;  // characters kept of a run's output
 constexpr int64_t JOB_OUT_MAX = 33554432;
 constexpr int64_t JOB_STATE_MAX = 33554432;
 constexpr int64_t JOB_FREE_FLOOR = 536870912;  // less free space than this stops a run
+constexpr uint64_t JOB_FREE_FILES = 10000;     // or room for fewer files
 extern const Pattern JOB_NAME_RE;              // ^[A-Za-z0-9][A-Za-z0-9 ._-]{0,47}$
 inline constexpr TextMap<2> JOB_INTERPS{{{"python3", "/usr/bin/python3"}, {"sh", "/bin/sh"}}};
 inline constexpr TextSet JOB_FAIL_STATUSES{"exit-code", "timeout", "oom-kill", "error"};

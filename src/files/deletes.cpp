@@ -12,6 +12,7 @@
 #include "storage/owners.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
+#include "storage/usage.h"
 
 namespace zarn::files {
 namespace {
@@ -58,6 +59,12 @@ std::string refusal(const std::string& folder) {
     return "Folder not found.";
 }
 
+// Pages show at once how much room that made.
+bool removed(const std::string& path, bool wholly) {
+    storage::count_again(path);
+    return wholly;
+}
+
 // One entry of a selection. False when it is still there, or never was.
 bool remove_entry(const storage::Owners& owners, const std::string& token) {
     try {
@@ -65,8 +72,9 @@ bool remove_entry(const storage::Owners& owners, const std::string& token) {
         const auto status = lstat_of(path);
         if (!status) return false;
         if (S_ISDIR(status->st_mode))
-            return admin::folder_move_block(owners, path).empty() && remove_tree(path);
-        return S_ISREG(status->st_mode) && remove_file(path);
+            return admin::folder_move_block(owners, path).empty() &&
+                   removed(path, remove_tree(path));
+        return S_ISREG(status->st_mode) && removed(path, remove_file(path));
     } catch (const ValueError&) {
         return false;
     } catch (const OsError&) {
@@ -80,7 +88,7 @@ Response del_file() {
     const std::string file = form_path("path"), back = storage::browse_href(form_path("base"));
     const std::string path = confined(file);
     try {
-        if (is_file(path) && remove_file(path))
+        if (is_file(path) && removed(path, remove_file(path)))
             flash(format("File '%s' deleted.", disp(base_name(path))));
         else
             flash("File not found.", "err");
@@ -95,7 +103,7 @@ Response del_folder() {
     const std::string path = confined(folder);
     if (const std::string why = refusal(path); !why.empty())
         flash(why, "err");
-    else if (remove_tree(path))
+    else if (removed(path, remove_tree(path)))
         flash(format("Folder '%s' and all its contents were deleted.", disp(base_name(path))));
     else
         flash("Delete failed: not everything in this folder could be removed.", "err");

@@ -86,6 +86,7 @@ Response dl(const std::string& token) {
         fail(404);
     }
     if (!is_within(path, STORAGE_ROOT) || !is_file(path)) fail(404);
+    if (storage::is_of_former_tenant(path, link->made)) fail(404);
     return send_download(path);
 }
 

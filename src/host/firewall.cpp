@@ -8,9 +8,9 @@
 #include "core/settings.h"
 #include "host/address_forms.h"
 #include "host/certificates.h"
+#include "host/ipv6.h"
 #include "host/packet_filter.h"
 #include "host/privileged.h"
-#include "platform/addresses.h"
 #include "platform/clock.h"
 #include "platform/crypto.h"
 #include "platform/files.h"
@@ -55,7 +55,7 @@ List stored_list() {
 }
 
 bool needs_ipv6_rules() {
-    return CONFIG.on("ipv6_enabled") || !global_ipv6_addrs().empty();
+    return ipv6_enabled() || ipv6_stack_up();
 }
 
 // Says why the rules don't hold. IPv6 is covered also while the host doesn't use it: an address can
@@ -307,8 +307,8 @@ json_object fw_status() {
     return {{"on", CONFIG.on("fw_enabled")},
             {"v4", policy(now.v4)},
             {"v6", policy(now.v6)},
-            {"ipv6_on", CONFIG.on("ipv6_enabled")},
-            {"v6_live", !global_ipv6_addrs().empty()}};
+            {"ipv6_on", ipv6_enabled()},
+            {"v6_live", ipv6_stack_up()}};
 }
 
 void fw_restore_on_boot() {

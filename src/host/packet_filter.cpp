@@ -45,22 +45,20 @@ std::string load(const std::string& tool, const std::string& rules) {
 }
 
 std::string rules_for(int family, const std::vector<std::string>& networks) {
-    std::vector<std::string> lines = {
-        "*filter",
-        ":INPUT DROP [0:0]",
-        ":FORWARD DROP [0:0]",
-        ":OUTPUT ACCEPT [0:0]",
-        "-A INPUT -i lo -j ACCEPT",
-        "-A INPUT -m conntrack --ctstate ESTABLISHED,RELATED -j ACCEPT"};
-    if (family == 4) lines.push_back("-A INPUT -p icmp --icmp-type timestamp-request -j DROP");
-    lines.push_back(format("-A INPUT -p %s -j ACCEPT", family == 4 ? "icmp" : "ipv6-icmp"));
+    std::string rules =
+        "*filter\n"
+        ":INPUT DROP [0:0]\n"
+        ":FORWARD DROP [0:0]\n"
+        ":OUTPUT ACCEPT [0:0]\n"
+        "-A INPUT -i lo -j ACCEPT\n"
+        "-A INPUT -m conntrack --ctstate ESTABLISHED,RELATED -j ACCEPT\n";
+    if (family == 4) rules += "-A INPUT -p icmp --icmp-type timestamp-request -j DROP\n";
+    rules += format("-A INPUT -p %s -j ACCEPT\n", family == 4 ? "icmp" : "ipv6-icmp");
     if (public_dl_enabled())
-        lines.push_back(format("-A INPUT -p tcp --dport %d -j ACCEPT", public_dl_port()));
+        rules += format("-A INPUT -p tcp --dport %d -j ACCEPT\n", public_dl_port());
     for (const std::string& network : networks)
-        if (addr_family(network) == family)
-            lines.push_back(format("-A INPUT -s %s -j ACCEPT", network));
-    lines.push_back("COMMIT\n");
-    return join(lines, "\n");
+        if (addr_family(network) == family) rules += format("-A INPUT -s %s -j ACCEPT\n", network);
+    return rules + "COMMIT\n";
 }
 
 // The lines of the filter table, from "*filter" to "COMMIT"; the other tables have an INPUT chain

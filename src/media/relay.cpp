@@ -54,6 +54,38 @@ std::shared_ptr<FetchStream> open_source(const std::string& url) {
     }
 }
 
+// Radio stations put the song's title between the sound, every `icy-metaint` bytes: its length in
+// units of 16 bytes, then the text. The players of our pages would take it for sound.
+class SoundAlone {
+  public:
+    explicit SoundAlone(size_t every) : every_(every), sound_left_(every) {}
+
+    std::string of(std::string_view piece) {
+        std::string sound;
+        while (!piece.empty()) {
+            if (!sound_left_ && !title_left_) {
+                title_left_ = 16 * size_t(uint8_t(piece[0]));
+                piece.remove_prefix(1);
+                if (!title_left_) sound_left_ = every_;
+                continue;
+            }
+            size_t& left = sound_left_ ? sound_left_ : title_left_;
+            const size_t size = std::min(left, piece.size());
+            if (sound_left_)
+                sound += piece.substr(0, size);
+            else if (size == left)
+                sound_left_ = every_;
+            left -= size;
+            piece.remove_prefix(size);
+        }
+        return sound;
+    }
+
+  private:
+    const size_t every_;
+    size_t sound_left_, title_left_ = 0;
+};
+
 std::string whole_text(FetchStream& source) {
     std::string text;
     while (text.size() < PLAYLIST_MAX) {
@@ -83,14 +115,18 @@ Response relay_stream(const std::string& url, const std::string& default_mime,
         for (const char* name : {"Content-Range", "Accept-Ranges"})
             if (const std::string value = head.headers.get(name); !value.empty())
                 response.headers.set(name, value);
-        const auto length = parse_int(head.headers.get("Content-Length"));
+        const auto length = parse_int(head.headers.get("Content-Length")),
+                   titles = parse_int(head.headers.get("icy-metaint"));
+        const bool has_titles = titles && *titles > 0;
         response.body =
-            Stream{[source](const Writer& write) {
-                       const auto is_watched = [&] { return write(""); };
-                       for (std::string_view piece; !(piece = source->read(is_watched)).empty();)
-                           if (!write(piece)) return;
-                   },
-                   length && *length >= 0 ? std::optional(uint64_t(*length)) : std::nullopt};
+            Stream{.produce = [source, has_titles, sound = SoundAlone(size_t(titles.value_or(0)))](
+                                  const Writer& write) mutable {
+                const auto is_watched = [&] { return write(""); };
+                for (std::string_view piece; !(piece = source->read(is_watched)).empty();)
+                    if (!(has_titles ? write(sound.of(piece)) : write(piece))) return;
+            }};
+        if (length && *length >= 0 && !has_titles)
+            std::get<Stream>(response.body).length = uint64_t(*length);
     }
     response.headers.set("Cache-Control", "no-store");
     response.headers.set("X-Content-Type-Options", "nosniff");

@@ -17,6 +17,15 @@ double read_clock(clockid_t id) {
 
 std::mutex zone_lock;
 
+// Seconds that the host's clocks are ahead of UTC.
+double zone_offset(double ts) {
+    std::lock_guard lock(zone_lock);
+    tzset();
+    const time_t seconds = time_t(std::floor(ts));
+    tm parts{};
+    return localtime_r(&seconds, &parts) ? double(parts.tm_gmtoff) : 0;
+}
+
 }  // namespace
 
 double now() {
@@ -41,6 +50,22 @@ std::optional<std::string> local_time(double ts, const char* pattern) {
         return {};
     char text[200];
     return std::string(text, strftime(text, sizeof text, pattern, &parts));
+}
+
+WallTime wall_time(double ts) {
+    return WallTime(std::chrono::seconds(int64_t(std::floor(ts) + zone_offset(ts))));
+}
+
+std::optional<double> moment_of(WallTime time, double after) {
+    constexpr double DAY = 86400;
+    const double as_utc = double(time.time_since_epoch().count());
+    const double before = as_utc - zone_offset(as_utc - DAY);
+    const double behind = as_utc - zone_offset(as_utc + DAY);
+    // When the clocks go back they show it twice, first by the offset from before.
+    const bool jumped_over = wall_time(before) != time && wall_time(behind) != time;
+    if (before > after && (jumped_over || wall_time(before) == time)) return before;
+    if (behind > after && !jumped_over && wall_time(behind) == time) return behind;
+    return {};
 }
 
 std::string http_date(double ts) {

@@ -48,7 +48,8 @@ class Transfer {
     // four times a second, and returns nothing, or to the end. Between two steps the server has to
     // wait; that time isn't held against it.
     std::optional<CURLcode> run_until(const std::function<bool()>& enough);
-    // For a callback that has taken a piece: leaves the next ones at the server when that is enough.
+    // For a callback that has taken a piece: leaves the next ones at the server when that is
+    // enough.
     void rest_if_enough();
     std::string reason(CURLcode code) const;
 

@@ -89,10 +89,15 @@ void replace_link(const std::string& path, const std::string& target);  // or a 
 void flush_disk(const std::string& folder);
 void make_folders(const std::string& path);  // with missing parents; an existing folder is fine
 bool remove_file(const std::string& path);   // false when there was none
+struct Removed {
+    int error = 0;  // why something stayed
+    operator bool() const { return error == 0; }
+    std::string reason() const { return OsError(error).reason(); }
+};
 // A file or a folder with all it holds; links aren't followed, and disks mounted in there are left
 // alone. What `may_go` refuses stays, and so do the folders that hold it. False when something
 // stayed.
-bool remove_tree(const Held& entry, const std::function<bool(const struct stat&)>& may_go = {});
+Removed remove_tree(const Held& entry, const std::function<bool(const struct stat&)>& may_go = {});
 
 struct Entry {
     std::string name;
@@ -131,7 +136,11 @@ struct Published {
 // under its final name. It is on the disk when this returns.
 Published publish(Spool spool, const std::string& folder, const std::string& name,
                   const Ownership& owner);
-// The same for something that already has a path (a file or a whole folder), which moves there with
+// The same, but in the place of the file or link that has the name now; a folder keeps its name. There
+// is always a whole file under it, also when there is no room for the new one.
+Published publish_over(Spool spool, const std::string& folder, const std::string& name,
+                       const Ownership& owner);
+// publish() for something that already has a path (a file or a whole folder), which moves there with
 // its owners, groups, modes and times; returns the name used. To another disk it is copied, and the
 // source goes when the copy is whole; what somebody changed or added meanwhile stays behind.
 std::string publish(const std::string& path, const std::string& folder, const std::string& name);

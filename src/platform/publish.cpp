@@ -403,6 +403,28 @@ Published publish(Spool spool, const std::string& folder, const std::string& nam
     return result;
 }
 
+Published publish_over(Spool spool, const std::string& folder, const std::string& name,
+                       const Ownership& owner) {
+    const Fd held = hold(folder, name);
+    const std::string place = path_of(held), target = join_path(place, name);
+    Published result = publish(std::move(spool), folder, hidden_path(""), owner);
+    const std::string hidden = join_path(place, result.name);
+    try {
+        if (::rename(hidden.c_str(), c_path(target)) == 0)
+            result.name = name;
+        else if (errno == EISDIR)
+            result.name = first_free(
+                place, name, [&](const std::string& path) { return rename_new(hidden, path); });
+        else
+            throw_errno(name);
+    } catch (...) {
+        ::unlink(hidden.c_str());
+        throw;
+    }
+    flush_folder(place);
+    return result;
+}
+
 std::string publish(const std::string& path, const std::string& folder, const std::string& name) {
     const Fd held = hold(folder, name);
     const std::string place = path_of(held);

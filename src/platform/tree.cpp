@@ -322,18 +322,28 @@ std::vector<Entry> list_folder(const Fd& folder) {
     return entries;
 }
 
-bool remove_tree(const Held& entry, const std::function<bool(const struct stat&)>& may_go) {
+Removed remove_tree(const Held& entry, const std::function<bool(const struct stat&)>& may_go) {
+    Removed result;
+    // The first reason counts. That a folder isn't empty follows from it.
+    const auto note = [&](int error) {
+        if (error == ENOENT) return;
+        if (!result.error || result.error == ENOTEMPTY) result.error = error;
+    };
     auto remove = [&](int folder, const std::string& name) {
         struct stat status;
         bool goes =
             !may_go ||
             (::fstatat(folder, name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0 && may_go(status));
-        return goes && ::unlinkat(folder, name.c_str(), 0) == 0;
+        if (goes && ::unlinkat(folder, name.c_str(), 0) != 0) note(errno);
     };
     const std::string& path = entry.path;
     auto status = lstat_of(path);
-    if (!status) return true;
-    if (!S_ISDIR(status->st_mode)) return remove(AT_FDCWD, path) || !lstat_of(path);
+    if (!status) return {};
+    if (!S_ISDIR(status->st_mode)) {
+        remove(AT_FDCWD, path);
+        if (!result.error && lstat_of(path)) result.error = EBUSY;  // it may not go
+        return result;
+    }
 
     // What is mounted in there belongs to somewhere else.
     constexpr bool EMPTIED = true;
@@ -342,7 +352,8 @@ bool remove_tree(const Held& entry, const std::function<bool(const struct stat&)
     Descent<bool> way(std::move(root), !EMPTIED, RESOLVE_NO_XDEV);
     while (way.next()) {
         if (way.note() == EMPTIED) {
-            ::unlinkat(way.open_parent().get(), way.name().c_str(), AT_REMOVEDIR);
+            if (::unlinkat(way.open_parent().get(), way.name().c_str(), AT_REMOVEDIR) != 0)
+                note(errno);
             continue;
         }
         Fd folder = way.open();
@@ -357,7 +368,9 @@ bool remove_tree(const Held& entry, const std::function<bool(const struct stat&)
         for (auto& name : others) remove(folder.get(), name);
     }
     // Whatever stayed keeps its folders in place, up to this one.
-    return ::rmdir(path.c_str()) == 0 || errno == ENOENT;
+    if (::rmdir(path.c_str()) == 0 || errno == ENOENT) return {};
+    note(errno);
+    return result;
 }
 
 void walk_tree(const std::string& root, bool with_status,

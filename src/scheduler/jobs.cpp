@@ -6,10 +6,160 @@
 #include "core/constants.h"
 #include "core/db.h"
 #include "platform/files.h"
+#include "platform/log.h"
 #include "platform/text.h"
+#include "scheduler/running.h"
 
 namespace zarn::scheduler {
 namespace {
+
+json_object columns_of(const Job& job) {
+    const auto time = [](const std::optional<double>& ts) { return ts ? json(*ts) : json(); };
+    return {{"id", job.id},
+            {"owner", job.owner},
+            {"name", job.name},
+            {"enabled", job.enabled},
+            {"kind", job.kind},
+            {"script", job.script},
+            {"interp", job.interp},
+            {"sched_type", job.sched_type},
+            {"sched_time", job.sched_time},
+            {"sched_dow", job.sched_dow},
+            {"sched_dom", job.sched_dom},
+            {"sched_date", job.sched_date},
+            {"cron", job.cron},
+            {"output", job.output},
+            {"timeout_s", job.timeout_s},
+            {"max_mem_mb", job.max_mem_mb},
+            {"allow_net", job.allow_net},
+            {"replace_same", job.replace_same},
+            {"notify_fail", job.notify_fail},
+            {"created", job.created},
+            {"last_run", time(job.last_run)},
+            {"next_run", time(job.next_run)},
+            {"last_status", job.last_status.empty() ? json() : json(job.last_status)}};
+}
+
+std::optional<double> time_in(const SqlValue& value) {
+    if (value.is_null()) return {};
+    return value.real();
+}
+
+}  // namespace
+
+Job job_row(const Row& row) {
+    return {.id = row["id"].text(),
+            .owner = row["owner"].text(),
+            .name = row["name"].text(),
+            .enabled = row["enabled"].integer() != 0,
+            .kind = row["kind"].text(),
+            .script = row["script"].text(),
+            .interp = row["interp"].text(),
+            .sched_type = row["sched_type"].text(),
+            .sched_time = row["sched_time"].text(),
+            .sched_dow = int(row["sched_dow"].integer()),
+            .sched_dom = int(row["sched_dom"].integer()),
+            .sched_date = row["sched_date"].text(),
+            .cron = row["cron"].text(),
+            .output = row["output"].text(),
+            .timeout_s = int(row["timeout_s"].integer()),
+            .max_mem_mb = int(row["max_mem_mb"].integer()),
+            .allow_net = row["allow_net"].integer() != 0,
+            .replace_same = row["replace_same"].integer() != 0,
+            .notify_fail = row["notify_fail"].integer() != 0,
+            .created = row["created"].real(),
+            .last_run = time_in(row["last_run"]),
+            .next_run = time_in(row["next_run"]),
+            .last_status = row["last_status"].text()};
+}
+
+std::optional<Job> job_get(const std::string& id) {
+    const auto row = db([&](Db& d) { return d.one("SELECT * FROM jobs WHERE id = ?", id); });
+    if (!row) return {};
+    return job_row(*row);
+}
+
+std::vector<Job> jobs_for(const std::optional<std::string>& owner) {
+    const auto rows = db([&](Db& d) {
+        return owner ? d.all("SELECT * FROM jobs WHERE owner = ? ORDER BY name", *owner)
+                     : d.all("SELECT * FROM jobs ORDER BY name");
+    });
+    std::vector<Job> jobs;
+    for (const Row& row : rows) jobs.push_back(job_row(row));
+    return jobs;
+}
+
+bool job_add(const Job& job, std::optional<int> most) {
+    return db([&](Db& d) {
+        d.run("BEGIN IMMEDIATE");  // of two requests at once, one counts the other's job
+        const auto row = d.one("SELECT count(*) FROM jobs WHERE owner = ?", job.owner);
+        if (most && (*row)[0].integer() >= *most) return false;
+        d.run_named(
+            "INSERT INTO jobs (id, owner, name, enabled, kind, script, interp, sched_type, "
+            "sched_time, sched_dow, sched_dom, sched_date, cron, output, timeout_s, "
+            "max_mem_mb, allow_net, replace_same, notify_fail, created, last_run, next_run, "
+            "last_status) VALUES (:id, :owner, :name, :enabled, :kind, :script, :interp, "
+            ":sched_type, :sched_time, :sched_dow, :sched_dom, :sched_date, :cron, :output, "
+            ":timeout_s, :max_mem_mb, :allow_net, :replace_same, :notify_fail, :created, "
+            ":last_run, :next_run, :last_status)",
+            columns_of(job));
+        return true;
+    });
+}
+
+void job_update(const Job& job) {
+    db([&](Db& d) {
+        d.run_named(
+            "UPDATE jobs SET name = :name, enabled = :enabled, kind = :kind, "
+            "script = :script, interp = :interp, sched_type = :sched_type, "
+            "sched_time = :sched_time, sched_dow = :sched_dow, sched_dom = :sched_dom, "
+            "sched_date = :sched_date, cron = :cron, output = :output, "
+            "timeout_s = :timeout_s, max_mem_mb = :max_mem_mb, allow_net = :allow_net, "
+            "replace_same = :replace_same, notify_fail = :notify_fail, "
+            "next_run = :next_run WHERE id = :id",
+            columns_of(job));
+    });
+}
+
+void job_delete(const std::string& id) {
+    const auto owner = db([&](Db& d) {
+        d.run("BEGIN IMMEDIATE");
+        auto row = d.one("SELECT owner FROM jobs WHERE id = ?", id);
+        d.run("DELETE FROM job_runs WHERE job_id = ?", id);
+        d.run("DELETE FROM jobs WHERE id = ?", id);
+        return row;
+    });
+    if (owner) remove_tree(job_state_dir((*owner)[0].text(), id));
+}
+
+int purge_orphan_jobs() {
+    const json_object users = accounts::web_users();
+    if (users.empty()) return 0;
+    int deleted = 0;
+    for (const Job& job : jobs_for()) {
+        if (users.contains(job.owner)) continue;
+        log_warning("scheduler: deleting orphaned job id=%s name=%r owner=%r (no such user)",
+                    job.id, job.name, job.owner);
+        job_delete(job.id);
+        deleted++;
+    }
+    return deleted;
+}
+
+int delete_jobs_of(const std::string& owner) {
+    const int deleted = db([&](Db& d) {
+        d.run("DELETE FROM job_runs WHERE job_id IN (SELECT id FROM jobs WHERE owner = ?)", owner);
+        return int(d.run("DELETE FROM jobs WHERE owner = ?", owner));
+    });
+    end_runs_of(owner);  // now that none can begin
+    remove_tree(owner_job_dir(owner));
+    return deleted;
+}
+
+std::string owner_jail(const std::string& owner) {
+    if (text_of(accounts::user_value(owner, "role")) == "admin") return STORAGE_ROOT;
+    return join_path(STORAGE_ROOT, owner.empty() ? std::string(1, '\0') : owner);
+}
 
 std::string owner_job_dir(const std::string& owner) {
     std::string key = owner.empty() ? "_" : "";
@@ -22,11 +172,8 @@ std::string owner_job_dir(const std::string& owner) {
     return join_path(real_path(JOBS_TMP), key.find_first_not_of('.') == key.npos ? "_" : key);
 }
 
-}  // namespace
-
-std::string owner_jail(const std::string& owner) {
-    if (text_of(accounts::user_value(owner, "role")) == "admin") return STORAGE_ROOT;
-    return join_path(STORAGE_ROOT, owner.empty() ? std::string(1, '\0') : owner);
+std::string job_state_dir(const std::string& owner, const std::string& id) {
+    return join_path(join_path(owner_job_dir(owner), "state"), id);
 }
 
 std::vector<JobPaths> job_paths() {
@@ -50,15 +197,6 @@ void set_job_paths(const JobPaths& job) {
         if (job.script_file)
             d.run("UPDATE jobs SET script = ? WHERE id = ?", job.script_file, job.id);
     });
-}
-
-int delete_jobs_of(const std::string& owner) {
-    const int deleted = db([&](Db& d) {
-        d.run("DELETE FROM job_runs WHERE job_id IN (SELECT id FROM jobs WHERE owner = ?)", owner);
-        return int(d.run("DELETE FROM jobs WHERE owner = ?", owner));
-    });
-    remove_tree(owner_job_dir(owner));
-    return deleted;
 }
 
 }  // namespace zarn::scheduler

@@ -1,14 +1,50 @@
-// Scheduled jobs, as far as others ask about them.
+// Jobs: scripts of the web users, with their schedules. One row of the table `jobs` each.
 #pragma once
 
 #include <optional>
 #include <string>
 #include <vector>
 
+#include "core/db.h"
+
 namespace zarn::scheduler {
+
+struct Job {  // its members are the columns; times are seconds since the epoch
+    std::string id, owner, name;
+    bool enabled = true;
+    std::string kind = "inline";  // or "file": `script` is then a path in the owner's storage
+    std::string script, interp = "python3";
+    std::string sched_type = "daily", sched_time = "02:00";
+    int sched_dow = 0, sched_dom = 1;  // Monday is 0
+    std::string sched_date, cron;
+    std::string output;                 // folder in the owner's storage
+    int timeout_s = 0, max_mem_mb = 0;  // in force when it was saved; runs use those of today
+    bool allow_net = false, replace_same = false, notify_fail = false;
+    double created = 0;
+    std::optional<double> last_run, next_run;
+    std::string last_status;  // "" before the first run
+};
+Job job_row(const Row& row);
+std::optional<Job> job_get(const std::string& id);
+std::vector<Job> jobs_for(const std::optional<std::string>& owner = {});  // by name
+
+// Stores a new job; false, with nothing stored, when its owner has `most` already.
+bool job_add(const Job& job, std::optional<int> most = {});
+// Owner, creation and last run stay as they are stored.
+void job_update(const Job& job);
+// With its runs and its state folder. A run that is under way goes on.
+void job_delete(const std::string& id);
+int purge_orphan_jobs();  // those of people who are gone
+
+// Removes all jobs of a user who goes, with their runs and work folders, after ending what is
+// running; returns how many.
+int delete_jobs_of(const std::string& owner);
 
 // The storage that a job's owner may touch: everything for an administrator, the home for a tenant.
 std::string owner_jail(const std::string& owner);
+// Where runs of an owner's jobs work, and what a job keeps from run to run.
+std::string owner_job_dir(const std::string& owner);
+std::string job_state_dir(const std::string& owner, const std::string& id);
 
 // The places in the storage that a job names, relative to its owner's.
 struct JobPaths {
@@ -18,8 +54,5 @@ struct JobPaths {
 };
 std::vector<JobPaths> job_paths();  // of every job, by name
 void set_job_paths(const JobPaths& job);
-
-// Removes all jobs of a user who goes, with their runs and work folders; returns how many.
-int delete_jobs_of(const std::string& owner);
 
 }  // namespace zarn::scheduler

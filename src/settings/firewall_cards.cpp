@@ -7,6 +7,7 @@
 #include "host/address_forms.h"
 #include "host/certificates.h"
 #include "host/firewall.h"
+#include "host/ipv6.h"
 #include "platform/text.h"
 #include "settings/settings_page.h"
 #include "web/login_log.h"
@@ -21,6 +22,21 @@ void refuse_list(const std::vector<std::string>& bad) {
 
 void apply_failed(const std::string& why) {
     flash("Firewall apply failed: " + why, "err");
+}
+
+// Whether the rest of the form can follow.
+bool switch_ipv6() {
+    const bool wanted = ticked("ipv6_enable");
+    if (wanted == host::ipv6_enabled()) return true;
+    if (wanted) {
+        if (const std::string error = host::fw_cover_ipv6(); !error.empty()) {
+            apply_failed(error);
+            return false;
+        }
+    }
+    const auto [ok, why] = host::set_ipv6_enabled(wanted, web::client_ip());
+    ok ? flash(t(wanted ? "ipv6_on_ok" : "ipv6_off_ok")) : flash(why, "err");
+    return ok;
 }
 
 void disable_firewall() {
@@ -87,6 +103,7 @@ json_object firewall_values() {
 
 void save_firewall() {
     if (host::le_renewal_active()) return flash(t("fw_busy_le"), "err");
+    if (!switch_ipv6()) return;
     ticked("fw_enable") ? apply_list() : disable_firewall();
 }
 

@@ -70,6 +70,12 @@ void save_firewall();
 json_object update_values();
 void check_for_update();
 
+// --- scheduler_card.cpp ---
+json_object scheduler_values();
+void save_scheduler();
+void save_jobs_net();
+void save_job_limits();
+
 // --- For all of them ---
 std::string sent(std::string_view field);  // the form's value without white space around it
 bool ticked(std::string_view field);

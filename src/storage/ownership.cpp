@@ -26,7 +26,9 @@ bool is_way_of_others(const Owners& owners, const std::string& path, gid_t group
 class Tree {
   public:
     Tree(const Owners& owners, const std::string& root)
-        : owners_(owners), root_(root), file_(ownership_of(owners, root, Kind::file)) {
+        : owners_(owners),
+          root_(root),
+          file_(ownership_of(owners, join_path(root, "any"), Kind::file)) {
         for (const std::string& name : owners.accounts_under(root)) {
             const std::string& home = owners.account(name)->real_home;
             homes_.insert(home);

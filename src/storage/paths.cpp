@@ -1,5 +1,4 @@
 #include "storage/paths.h"
-#include "accounts/users.h"
 
 #include "accounts/users.h"
 #include "core/constants.h"
@@ -46,6 +45,15 @@ void refuse_private_area(const std::string& path) {
     while (below.starts_with('/')) below.remove_prefix(1);
     auto first = below.substr(0, below.find('/'));
     if (is_system_entry(first) || is_vault_name(first)) throw ValueError("path is not accessible");
+}
+
+bool is_of_former_tenant(const std::string& path, int64_t made) {
+    for (std::string at = path; at.size() > STORAGE_ROOT.size(); at = parent_path(at))
+        if (parent_path(at) == STORAGE_ROOT) {
+            const json created = accounts::user_value(base_name(at), "created");
+            return created.is_number() && made <= int_of(created);
+        }
+    return false;
 }
 
 bool is_system_entry(std::string_view name) {

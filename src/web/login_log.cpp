@@ -40,10 +40,12 @@ void append_login_event(const std::string& user, double ts, const std::string& i
     db([&](Db& d) {
         d.run("INSERT INTO login_log(ts, user, ip, device, ua, kind) VALUES(?,?,?,?,?,?)", ts, user,
               ip, device, agent, kind);
-        d.run(
-            "DELETE FROM login_log WHERE id NOT IN (SELECT id FROM login_log ORDER BY id DESC "
-            "LIMIT ?)",
-            LOGIN_LOG_MAX);
+        // Whoever has most makes room: nobody can push the others' history out.
+        const int64_t rows = (*d.one("SELECT COUNT(*) FROM login_log"))[0].integer();
+        for (int64_t i = LOGIN_LOG_MAX; i < rows; i++)
+            d.run(
+                "DELETE FROM login_log WHERE id = (SELECT MIN(id) FROM login_log GROUP BY user "
+                "ORDER BY COUNT(*) DESC, MIN(id) LIMIT 1)");
     });
 }
 
@@ -97,6 +99,10 @@ void log_event(const std::string& user, const std::string& ip, const std::string
         // With a full disk the administrator must still get in, to make room.
         log_exception("could not record the %s of user=%s ip=%s", kind, user, ip);
     }
+}
+
+void forget_logins(const std::string& user) {
+    db([&](Db& d) { d.run("DELETE FROM login_log WHERE user = ?", user); });
 }
 
 json_array load_login_log() {

@@ -42,6 +42,11 @@ TEST_F(Folders, AreCreatedForTheirOwner) {
     EXPECT_EQ(owner(at("alice/laptop/new one")), "laptop:tg-alice 750");
     EXPECT_EQ(make(admin, "datastore7"), "That name is reserved for storage datastores.");
     EXPECT_EQ(make(alice, "x", "../bob"), "Invalid folder path.");
+    // A folder that is there stays as it is: somebody may live in it.
+    add(admin, "nas", "alice/x/nas");
+    run({"chmod", "711", at("alice/x")});
+    EXPECT_EQ(make(alice, "x"), "Folder 'x' created.");
+    EXPECT_EQ(owner(at("alice/x")), "root:tg-alice 711");
     replace_file(at("alice/taken"), "");
     EXPECT_EQ(make(alice, "taken"), "Could not create folder: File exists");
 }
@@ -63,6 +68,10 @@ TEST_F(Folders, MoveWithOwnersAndJobsFollowing) {
 
     EXPECT_EQ(move(alice, "a", "laptop"), "Folder 'a' moved. 3 scheduled job(s) updated.");
     EXPECT_EQ(owner(at("alice/laptop/a/file")), "laptop:tg-alice 640");
+    replace_file(at("alice/laptop/leaves"), "x");
+    run({"chown", "laptop", at("alice/laptop/leaves")});
+    move_all(alice, {"laptop/leaves"}, "ab");
+    EXPECT_EQ(owner(at("alice/ab/leaves")), "root:tg-alice 640");
     EXPECT_EQ(rename(alice, "laptop/a", "b"), "Folder renamed to 'b'. 3 scheduled job(s) updated.");
     std::string places;
     for (const Row& row : d.all("SELECT output, script FROM jobs ORDER BY id"))

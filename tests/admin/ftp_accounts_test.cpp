@@ -1,6 +1,7 @@
 #include <thread>
 
 #include "admin/fixture.h"
+#include "admin/ftp.h"
 
 namespace zarn::admin {
 namespace {
@@ -225,26 +226,116 @@ TEST_F(Admin, DeletingSaysWhatHappened) {
     auto erase = [&](const std::string& name, const char* purge) {
         return alice.said(alice.post("/users/delete", {{"username", name}, {"purge", purge}}));
     };
-    // Somebody is logged in: userdel refuses, and the account must stay listed with all its data.
-    const std::string binary = at("alice/laptop/hold");
-    run({"cp", "/bin/sleep", binary});
-    const RunResult holder = run({"setpriv", "--reuid=laptop", "--clear-groups", "sh", "-c",
-                                  "sleep 5 >/dev/null 2>&1 & echo $!"});
-    EXPECT_NE(erase("laptop", "1")
-                  .find("could not be deleted: userdel: user laptop is currently used by process"),
-              std::string::npos);
-    EXPECT_TRUE(exists(binary));
-    EXPECT_EQ(storage::read_userlist().size(), 2u);
-    const std::string process = trim(holder.out);
-    run({"sh", "-c", "kill " + process + "; while kill -0 " + process + "; do sleep 0.01; done"});
-
+    replace_file(at("alice/laptop/backup"), "x");
     EXPECT_EQ(erase("laptop", "1"),
               "Account 'laptop' deleted. Its folder was kept — it still holds the home of: inner.");
     EXPECT_EQ(erase("inner", "1"),
               "Account 'inner' deleted. Its folder and all data were permanently removed.");
-    EXPECT_TRUE(exists(binary));
+    EXPECT_TRUE(exists(at("alice/laptop/backup")));
     EXPECT_FALSE(exists(at("alice/laptop/inner")));
     EXPECT_EQ(erase("inner", "1"), "status 403");
+}
+
+TEST_F(Admin, ABackupThatIsRunningKeepsItsAccount) {
+    const FtpService service;
+    add(alice, "laptop");
+    add(alice, "phone");
+    const std::string phone = run({"getent", "shadow", "phone"}).out;
+    SlowBackup backup("laptop", PASSWORD, at("alice/laptop"));
+    const std::string refused =
+        alice.said(alice.post("/users/delete", {{"username", "laptop"}, {"purge", "1"}}));
+    EXPECT_NE(refused.find("could not be deleted: user laptop is signed in (vsftpd"), refused.npos)
+        << refused;
+    const std::string moved =
+        alice.said(alice.post("/users/edit?username=laptop", {{"folder_select", "phone"}}));
+    EXPECT_TRUE(moved.starts_with("Failed to change folder: user laptop is signed in")) << moved;
+    const std::string kept =
+        admin.said(admin.post("/tenants/delete", {{"username", "alice"}, {"purge", "1"}}));
+    EXPECT_TRUE(kept.starts_with("Tenant 'alice' was not deleted, its data is still there: user"))
+        << kept;
+    // Nothing has gone with the refusals, and the backup arrives.
+    EXPECT_EQ(alice.get("/").status, 200);
+    EXPECT_EQ(run({"getent", "shadow", "phone"}).out, phone);
+    EXPECT_EQ(backup.wait().status, 0);
+    EXPECT_EQ(stat_of(at("alice/laptop/backup"))->st_size, 3 << 20);
+    EXPECT_EQ(admin.said(admin.post("/tenants/delete", {{"username", "alice"}, {"purge", "1"}})),
+              "Tenant 'alice' deleted with all data (2 FTP account(s) and its folder removed).");
+}
+
+TEST_F(Admin, ADeletionThatFailsHalfWayIsTakenBack) {
+    add(alice, "first");
+    add(alice, "second");
+    const std::string before = run({"getent", "shadow", "first"}).out, user = entry("first");
+    const std::string tool = "/usr/local/sbin/userdel";
+    replace_file(tool,
+                 "#!/bin/sh\n[ $1 = second ] || exec /usr/sbin/userdel \"$@\"\n"
+                 "echo full >&2; exit 1\n",
+                 0755);
+    EXPECT_EQ(admin.said(admin.post("/tenants/delete", {{"username", "alice"}, {"purge", "1"}})),
+              "Tenant 'alice' was not deleted, its data is still there: full");
+    remove_file(tool);
+    EXPECT_EQ(entry("first"), user);
+    EXPECT_EQ(split(run({"getent", "shadow", "first"}).out, ":").at(1), split(before, ":").at(1));
+    EXPECT_EQ(storage::read_userlist(), (std::vector<std::string>{"first", "second"}));
+    EXPECT_EQ(panel.signed_in("alice").get("/").status, 200);
+}
+
+TEST_F(Admin, AnAccountGetsAFolderWithAllThatNobodyElseHas) {
+    const FtpService service;
+    make_folders(at("alice/old/deep/er"));
+    replace_file(at("alice/old/deep/file"), "x");
+    add(alice, "inner", "old/inner");
+    replace_file(at("alice/old/inner/file"), "x");
+    run({"chown", "inner", at("alice/old/inner/file")});
+    add(alice, "laptop", "old");
+    EXPECT_EQ(owner(at("alice/old/deep/file")), "laptop:tg-alice 640");
+    EXPECT_EQ(owner(at("alice/old/inner")), "inner:tg-alice 750");
+    EXPECT_EQ(trim(run({"stat", "-c", "%U", at("alice/old/inner/file")}).out), "inner");
+    run({"chmod", "755", parent_path(panel.storage)});
+    const RunResult sent =
+        FtpService::session("laptop", PASSWORD, "put /etc/passwd -o deep/er/new; rm deep/file");
+    EXPECT_EQ(sent.status, 0) << sent.err;
+
+    // What it leaves behind isn't for the next one with its number.
+    const std::string number = split(entry("laptop"), ":").at(2);
+    alice.post("/users/delete", {{"username", "laptop"}, {"purge", "0"}});
+    EXPECT_EQ(owner(at("alice/old/deep/er/new")), "root:tg-alice 640");
+    EXPECT_EQ(owner(at("alice/old")), "root:tg-alice 755");
+    EXPECT_EQ(trim(run({"find", panel.storage, "-uid", number}).out), "");
+    EXPECT_EQ(trim(run({"stat", "-c", "%U", at("alice/old/inner/file")}).out), "inner");
+    add(alice, "next", "old");
+    EXPECT_EQ(owner(at("alice/old/deep/er/new")), "next:tg-alice 640");
+    alice.post("/users/edit?username=next", {{"folder_select", "__new__"}, {"new_folder", "x"}});
+    EXPECT_EQ(owner(at("alice/old/deep/er/new")), "root:tg-alice 640");
+}
+
+TEST_F(Admin, ARequestThatWaitedAsksAgainWhoseAccountItIs) {
+    const std::string tool = "/usr/local/sbin/useradd", mark = at("slow");
+    for (const auto& [path, form] : std::vector<std::pair<std::string, Values>>{
+             {"/users/edit?username=nas", {{"folder_select", "__new__"}, {"new_folder", "mine"}}},
+             {"/users/reset", {{"username", "nas"}, {"password", PASSWORD}}},
+             {"/users/delete", {{"username", "nas"}, {"purge", "1"}}}}) {
+        add(alice, "nas");
+        replace_file(
+            tool, "#!/bin/sh\ntouch " + mark + "\nsleep 2\nexec /usr/sbin/useradd \"$@\"\n", 0755);
+        std::thread holder([&, client = admin]() mutable { add(client, "other", "other"); });
+        while (!exists(mark)) ::usleep(10'000);
+        int status = 0;
+        std::thread late(
+            [&, client = alice]() mutable { status = client.post(path, form).status; });
+        ::usleep(500'000);
+        // Meanwhile the name has become another tenant's.
+        make_folders(at("bob/nas"));
+        run({"sed", "-i", "s#" + at("alice/nas") + "#" + at("bob/nas") + "#", "/etc/passwd"});
+        late.join();
+        holder.join();
+        EXPECT_EQ(status, 403) << path;
+        EXPECT_EQ(split(entry("nas") + "::::::", ":").at(5), at("bob/nas")) << path;
+        remove_file(tool);
+        remove_file(mark);
+        for (const char* name : {"nas", "other"})
+            admin.post("/users/delete", {{"username", name}, {"purge", "1"}});
+    }
 }
 
 TEST_F(Admin, DeletingSparesWhatHoldsMoreThanTheAccount) {

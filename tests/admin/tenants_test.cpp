@@ -1,11 +1,14 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <thread>
+
 #include "core/db.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/process.h"
 #include "platform/text.h"
+#include "storage/path_tokens.h"
 #include "support/mail_server.h"
 #include "support/panel.h"
 
@@ -70,6 +73,14 @@ TEST_F(Tenants, AReturningNameOpensNothingOfTheFormerOne) {
         "/users/add",
         {{"username", "laptop"}, {"password", "a good password"}, {"folder_select", "__new__"}});
     replace_file(at("acme/laptop/backup"), "x");
+    const json made =
+        before.post("/link", {{"path", storage::path_token("laptop/backup")}}).as_json();
+    const std::string url = text_of(member(made, "url")), file = url.substr(url.find("/dl/"));
+    EXPECT_EQ(panel.client().get(file).status, 200);
+    const int64_t epoch = int_of(record("acme").at("sess_epoch"));
+    Db d(panel.data + "/app.db");
+    d.run("INSERT INTO login_log(ts, user, ip) VALUES(?, 'acme', '192.0.2.1')", now());
+    d.commit();
 
     EXPECT_EQ(erase("acme", "1"),
               "Tenant 'acme' deleted with all data (1 FTP account(s) and its folder removed).");
@@ -77,10 +88,16 @@ TEST_F(Tenants, AReturningNameOpensNothingOfTheFormerOne) {
     EXPECT_FALSE(run({"getent", "passwd", "laptop"}).ok());
     EXPECT_EQ(erase("acme", "1"), "Unknown tenant.");
 
-    usleep(1100000);  // epochs are counted in seconds
+    EXPECT_EQ((*d.one("SELECT COUNT(*) FROM login_log WHERE user = 'acme'"))[0].integer(), 0);
+
     EXPECT_EQ(add("acme"), "Tenant 'acme' created. A welcome email was sent.");
     EXPECT_EQ(before.get("/").location().substr(0, 6), "/login");
     EXPECT_NE(panel.client().get(reset).status, 200);
+    make_folders(at("acme/laptop"));
+    replace_file(at("acme/laptop/backup"), "somebody else's");
+    EXPECT_EQ(panel.client().get(file).status, 404);
+    // Each change of his password added one: he must not have come near the new one's.
+    EXPECT_GT(std::abs(int_of(record("acme").at("sess_epoch")) - epoch), 1000);
 }
 
 TEST_F(Tenants, LeaveTheirDataUnlessToldOtherwise) {
@@ -102,47 +119,32 @@ TEST_F(Tenants, LeaveTheirDataUnlessToldOtherwise) {
     const std::string text = erase("stone", "1");
     EXPECT_EQ(text,
               "Tenant 'stone' login removed, but not all of its data could be deleted. Left: its "
-              "folder (some files "
-              "could not be removed).");
+              "folder (Device or "
+              "resource busy).");
     run({"umount", at("stone")});
 }
 
-TEST_F(Tenants, StayWhileABackupIsRunning) {
+TEST_F(Tenants, MakeNothingNewDuringTheirDeletion) {
     add("acme");
-    panel.signed_in("acme").post(
-        "/users/add",
-        {{"username", "laptop"}, {"password", "a good password"}, {"folder_select", "__new__"}});
-    replace_file(at("acme/laptop/backup"), "x");
-    const std::string session = trim(run({"setpriv", "--reuid=laptop", "--clear-groups", "sh", "-c",
-                                          "sleep 60 >/dev/null 2>&1 & echo $!"})
-                                         .out);
-    EXPECT_NE(erase("acme", "1")
-                  .find("was not deleted, its data is still there: userdel: user "
-                        "laptop is currently used by process"),
-              std::string::npos);
-    EXPECT_TRUE(exists(at("acme/laptop/backup")));
-    EXPECT_EQ(panel.signed_in("acme").get("/").status, 200);
-
-    run({"sh", "-c", "kill " + session + "; while kill -0 " + session + "; do sleep 0.01; done"});
+    Client tenant = panel.signed_in("acme");
+    const auto account = [](const char* name) {
+        return Values{
+            {"username", name}, {"password", "a good password"}, {"folder_select", "__new__"}};
+    };
+    tenant.post("/users/add", account("laptop"));
+    const std::string tool = "/usr/local/sbin/userdel", mark = at("begun");
+    replace_file(tool, "#!/bin/sh\ntouch " + mark + "\nsleep 1\nexec /usr/sbin/userdel \"$@\"\n",
+                 0755);
+    std::thread late([&] {
+        while (!exists(mark)) ::usleep(10'000);
+        EXPECT_NE(tenant.post("/users/add", account("late")).location(), "/");
+    });
     EXPECT_EQ(erase("acme", "1"),
               "Tenant 'acme' deleted with all data (1 FTP account(s) and its folder removed).");
-}
-
-TEST_F(Tenants, TakeAlongWhatTheyMakeDuringTheirDeletion) {
-    add("acme");
-    panel.signed_in("acme").post(
-        "/users/add",
-        {{"username", "laptop"}, {"password", "a good password"}, {"folder_select", "__new__"}});
-    const std::string tool = "/usr/local/sbin/userdel";
-    replace_file(tool,
-                 "#!/bin/sh\n/usr/sbin/userdel \"$@\" && [ $1 = laptop ] || exit\n"
-                 "useradd -M -d " +
-                     at("acme/late") + " late && echo late >>/etc/vsftpd.userlist\n",
-                 0755);
-    EXPECT_EQ(erase("acme", "1"),
-              "Tenant 'acme' deleted with all data (2 FTP account(s) and its folder removed).");
+    late.join();
     remove_file(tool);
     EXPECT_FALSE(run({"getent", "passwd", "late"}).ok());
+    EXPECT_FALSE(exists(at("acme")));
 }
 
 TEST_F(Tenants, GetANewPasswordOnlyWhenItReachesThem) {

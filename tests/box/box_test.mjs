@@ -1,10 +1,12 @@
 // A plain Debian becomes the appliance by its package alone, and serves real clients over its network.
 import assert from "node:assert/strict";
-import { spawnSync } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, readFileSync, statSync, truncateSync, writeFileSync } from "node:fs";
+import https from "node:https";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
+import tls from "node:tls";
 import { address, agree, browser, firstSignIn, inside, install, open, run, signIn, url } from "./box.mjs";
 
 const work = mkdtempSync(join(tmpdir(), "box-"));
@@ -73,6 +75,34 @@ test("the appliance, from its package to a restored backup", async (t) => {
     const stored = ftp(accounts.acme, `mirror -R ${work}/backup plain`, false);
     assert.equal(stored.status, 0, stored.stderr);
   });
+  await t.test("a backup outlives a restart and an upgrade of the FTP service", async () => {
+    for (const change of [["systemctl", "restart", "vsftpd"], ["apt-get", "install", "-y", "--reinstall", "vsftpd"]]) {
+      const client = spawn("lftp", ["-u", accounts.acme, "-e", `set ssl:verify-certificate no; set net:max-retries 1; set net:timeout 10; set net:limit-rate 3000000; put ${work}/backup/big -o slow; exit`, `ftp://${address}`]);
+      const ended = new Promise((resolve) => client.on("close", resolve));
+      await new Promise((resolve) => setTimeout(resolve, 2000));
+      inside("test", "-e", "/storage/acme/acme-nas/slow");
+      inside(...change);
+      assert.equal(client.exitCode, null, "it ended before the change did");
+      assert.equal(await ended, 0, change.join(" "));
+      inside("cmp", "/storage/acme/acme-nas/slow", "/storage/acme/acme-nas/backup/big");
+      inside("rm", "/storage/acme/acme-nas/slow");
+    }
+  });
+  await t.test("FTP accounts don't get in through SSH", () => {
+    inside("apt-get", "install", "-y", "--no-install-recommends", "openssh-server");
+    const [name, word] = accounts.acme.split(","), ask = join(work, "ask");
+    writeFileSync(ask, `#!/bin/sh\necho '${word}'\n`, { mode: 0o755 });
+    // -N asks for no shell; the tunnel alone would reach the panel behind its front end.
+    const tunnel = () =>
+      spawnSync("ssh", ["-N", "-L", "9021:127.0.0.1:8000", "-o", "StrictHostKeyChecking=no", "-o", "UserKnownHostsFile=/dev/null",
+                        "-o", "NumberOfPasswordPrompts=1", "-v", `${name}@${address}`],
+                { encoding: "utf8", timeout: 5000, env: { ...process.env, SSH_ASKPASS: ask, SSH_ASKPASS_REQUIRE: "force" } }).stderr;
+    const rule = "/etc/ssh/sshd_config.d/zarnstorage.conf";
+    assert.match(tunnel(), /Permission denied/);
+    inside("sh", "-c", `mv ${rule} /root/rule && systemctl restart ssh`);
+    assert.match(tunnel(), /Authenticated to/, "it isn't our rule that keeps them out");
+    inside("sh", "-c", `mv /root/rule ${rule} && systemctl restart ssh`);
+  });
   await t.test("the panel shows it to its owner alone", async () => {
     const page = tenants.acme;
     await page.goto("/browse/acme-nas/backup");
@@ -121,6 +151,21 @@ test("the appliance, from its package to a restored backup", async (t) => {
     await page.reload();
     assert.equal(await suspended.count(), 0);
     assert.equal(ftp(accounts.acme, "ls").status, 0);
+  });
+  await t.test("requests that only trickle in keep nobody out", async () => {
+    const slow = Array.from({ length: 160 }, () => {
+      const line = tls.connect({ host: address, port: 8443, rejectUnauthorized: false }).on("error", () => {});
+      line.write("POST /login HTTP/1.1\r\nHost: box\r\nContent-Length: 50000\r\n\r\n");
+      return line;
+    });
+    const trickle = setInterval(() => slow.forEach((line) => line.writable && line.write("x")), 1000);
+    await new Promise((done) => setTimeout(done, 5000));
+    const status = await new Promise((done, fail) =>
+      https.get(`${url}/healthz`, { rejectUnauthorized: false, timeout: 60e3 }, (reply) => done(reply.statusCode))
+        .on("timeout", () => fail(new Error("nobody else is answered"))).on("error", fail));
+    clearInterval(trickle);
+    slow.forEach((line) => line.destroy());
+    assert.equal(status, 200);
   });
   await t.test("a killed panel comes back, an upgrade keeps everything", async () => {
     const healthy = () => run("curl", "-sSkf", "--retry", "9", "--retry-all-errors", "--retry-delay", "1", `${url}/healthz`);

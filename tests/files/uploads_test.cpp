@@ -119,7 +119,7 @@ TEST_F(Uploads, ThatArriveTogetherKeepWithinTheQuota) {
     std::vector<std::thread> senders;
     for (int i = 0; i < 12; i++)
         senders.emplace_back([&, client = alice]() mutable {
-            const Reply reply = client.upload("/upload?xhr=1&base=" + path_token("in"),
+            const Reply reply = client.upload("/upload?xhr=1&base=" + storage::path_token("in"),
                                               {{"a.bin", std::string(1 << 20, 'x')}});
             stored += reply.status == 200;
             EXPECT_TRUE(reply.status == 200 || reply.has("Storage quota exceeded")) << reply.body;
@@ -131,9 +131,11 @@ TEST_F(Uploads, ThatArriveTogetherKeepWithinTheQuota) {
     // The folder stands in the body, so nothing was judged before it came.
     Client client = alice;
     const Reply refused = client.upload("/upload", {{"b.bin", std::string(1 << 20, 'x')}},
-                                        {{"base", path_token("in")}, {"xhr", "1"}});
+                                        {{"base", storage::path_token("in")}, {"xhr", "1"}});
     EXPECT_TRUE(refused.status == 400 && refused.has("Storage quota exceeded")) << refused.body;
-    EXPECT_EQ(client.upload("/upload", {{"b.bin", "x"}}, {{"base", path_token("in")}, {"xhr", "1"}})
+    EXPECT_EQ(client
+                  .upload("/upload", {{"b.bin", "x"}},
+                          {{"base", storage::path_token("in")}, {"xhr", "1"}})
                   .status,
               200);
 }

@@ -98,6 +98,9 @@ struct Streaming : ::testing::Test {
                 "206 Partial Content\r\nContent-Type: text/plain\r\nContent-Length: 4\r\n"
                 "Content-Range: bytes 0-3/9",
                 range.empty() ? "none" : "part");
+        else if (path == "/radio.mp3")  // sound, a title of 16 bytes, sound, no title, sound
+            answer("200 OK\r\nContent-Type: audio/mpeg\r\nicy-metaint: 4",
+                   "aaaa\1StreamTitle='x';bbbb" + std::string(1, '\0') + "cc");
         else if (path == "/page.html")
             answer("200 OK\r\nContent-Type: text/html", "<script>alert(1)</script>");
         else if (path == "/silent.ts")
@@ -181,6 +184,7 @@ TEST_F(Streaming, RelaysPlaylistsSegmentsAndRefusals) {
     for (const char* path : {"/live/index.m3u8", "/page.html", "/none.ts", "/silent.ts"})
         add("x", base + path);
     add("inner", format("http://me:secret@127.0.0.1:%d/healthz?key=secret", panel.port));
+    add("radio", base + "/radio.mp3");
 
     const Reply playlist = admin.get("/streaming/hlsr/0");
     EXPECT_EQ(playlist.headers.get("Content-Type"), "application/vnd.apple.mpegurl");
@@ -193,6 +197,7 @@ TEST_F(Streaming, RelaysPlaylistsSegmentsAndRefusals) {
     EXPECT_EQ(part.headers.get("Content-Type"), "video/mp2t");
     EXPECT_EQ(admin.get(replace_all(segment, "hlsr/0", "relay/1")).status, 206);  // the same server
 
+    EXPECT_EQ(admin.get("/streaming/relay/5").body, "aaaabbbbcc");
     const Reply page = admin.get("/streaming/relay/1");  // foreign, but in the panel's name
     EXPECT_NE(page.headers.get("Content-Security-Policy").find("sandbox"), std::string::npos);
 

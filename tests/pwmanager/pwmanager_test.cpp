@@ -7,6 +7,7 @@
 #include "core/db.h"
 #include "platform/clock.h"
 #include "platform/files.h"
+#include "platform/process.h"
 #include "platform/text.h"
 #include "pwmanager/access.h"
 #include "pwmanager/totp.h"
@@ -215,9 +216,8 @@ TEST_F(PasswordManager, AsksForACodeWhereTheOwnerWantsIt) {
     EXPECT_EQ(api("POST", "verify2fa", before).body, R"({"ok": true, "needed": false})");
     d.run("UPDATE pw_creds SET totp = ?", SECRET);
     d.commit();
-    const auto code_now = [&] {  // found by trying, since only the check is public
-        for (int code = 0;; code++)
-            if (totp_verify(SECRET, json(format("%06d", code)))) return format("%06d", code);
+    const auto code_now = [] {  // as an authenticator app shows it
+        return trim(run({"oathtool", "--totp", "--base32", SECRET}).out);
     };
     EXPECT_EQ(error(enroll("alice")), "401 invalid_2fa");
     EXPECT_EQ(error(enroll("alice", "wrong", json(code_now()))), "401 invalid_credentials");

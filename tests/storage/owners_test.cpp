@@ -272,7 +272,8 @@ TEST_F(Accounts, WhereNothingChangesNobodyWaitsForTheAccounts) {
     file("alice2/a", 1);
     std::future<std::optional<storage::QuotaStatus>> other;
     storage::with_quota_lock([&] {  // as long as somebody else's accounts are locked
-        other = std::async(std::launch::async, [] { return apply_quota_enforcement("alice2"); });
+        other = std::async(std::launch::async,
+                           [] { return storage::apply_quota_enforcement("alice2"); });
         EXPECT_EQ(other.wait_for(std::chrono::seconds(5)), std::future_status::ready);
     });
 

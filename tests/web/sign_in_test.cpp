@@ -242,13 +242,13 @@ TEST(SignIn, LogsAnAddressOnlyWhenItsOwnSessionMoved) {
     EXPECT_EQ(kinds(), "login 10.0.0.5; login 10.0.0.6; ip-change 10.0.0.7; ip-change 10.0.0.8; ");
 }
 
-TEST(SignIn, KeepsTheNewestFourThousandInItsLog) {
+TEST(SignIn, KeepsFourThousandInItsLogAndEverybodysShare) {
     const Panel panel;
     Db d(panel.data + "/app.db");
     d.script(
         "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 4000) "
-        "INSERT INTO login_log(ts, user, ip, device, ua, kind) SELECT i, 'old', '10.0.0.1', '', "
-        "'', 'login' FROM n");
+        "INSERT INTO login_log(ts, user, ip, device, ua, kind) SELECT i, CASE WHEN i > 9 "
+        "THEN 'busy' ELSE 'quiet' END, '10.0.0.1', '', '', 'login' FROM n");
     Client client = panel.client();
     sign_in(client, "admin", Panel::password_of("admin"));  // from the machine itself: not logged
     client.address = "10.0.0.5";
@@ -257,7 +257,8 @@ TEST(SignIn, KeepsTheNewestFourThousandInItsLog) {
     const auto rows =
         d.all("SELECT id, user, device, length(ua) AS kept FROM login_log ORDER BY id");
     ASSERT_EQ(rows.size(), 4000u);
-    EXPECT_EQ(rows.front()["id"].integer(), 2);
+    EXPECT_EQ(rows[8]["user"].text(), "quiet");
+    EXPECT_EQ(rows[9]["id"].integer(), 11);  // whoever has most made room
     EXPECT_EQ(rows.back()["user"].text() + " " + rows.back()["device"].text(),
               "admin Firefox · Linux");
     EXPECT_EQ(rows.back()["kept"].integer(), 280);

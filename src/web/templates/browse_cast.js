@@ -67,8 +67,8 @@ const paintCast = () => {
   const state = castContext?.getCastState(), button = $("#castbtn"), resume = canResume();
   const [look, label] =
     tap ? ["wait", "⏳ " + (tap.intent === "cast" ? {{ t("cast")|tojson }} : {{ t("resume_cast")|tojson }})] :
-    connected ? ["on", "⏹ " + {{ t("stop_cast")|tojson }}] :
-    resume ? ["wait", "▶ " + {{ t("resume_cast")|tojson }}] : ["", "📺 " + {{ t("cast")|tojson }}];
+    connected ? ["on", "⏹︎ " + {{ t("stop_cast")|tojson }}] :
+    resume ? ["wait", "▶︎ " + {{ t("resume_cast")|tojson }}] : ["", "📺 " + {{ t("cast")|tojson }}];
   button.className = look;
   button.textContent = label;
   $("#casts").hidden = !shown?.castable || !state || state === "NO_DEVICES_AVAILABLE";

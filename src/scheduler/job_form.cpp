@@ -1,0 +1,241 @@
+#include "scheduler/job_form.h"
+
+#include <algorithm>
+
+#include "accounts/users.h"
+#include "admin/folders.h"
+#include "core/constants.h"
+#include "core/show.h"
+#include "core/texts.h"
+#include "platform/crypto.h"
+#include "platform/files.h"
+#include "platform/log.h"
+#include "platform/router.h"
+#include "platform/text.h"
+#include "scheduler/job_pages.h"
+#include "scheduler/sandbox.h"
+#include "scheduler/schedule.h"
+#include "scheduler/switches.h"
+#include "storage/path_tokens.h"
+#include "storage/paths.h"
+#include "web/pages.h"
+
+namespace zarn::scheduler {
+namespace {
+
+// --- The form ---
+
+std::string today() {
+    return local_time(now(), "%Y-%m-%d").value_or("");
+}
+
+json_object form_values(const Job& job) {
+    const bool file = job.kind == "file";
+    return {{"id", job.id},
+            {"name", job.name},
+            {"kind", job.kind},
+            {"script_text", file ? "" : job.script},
+            {"script_path", file ? job.script : ""},
+            {"interp", job.interp},
+            {"output_tok", storage::path_token(job.output)},
+            {"sched_type", job.sched_type},
+            {"sched_time", job.sched_time.empty() ? "02:00" : job.sched_time},
+            {"sched_dow", job.sched_dow},
+            {"sched_dom", job.sched_dom ? job.sched_dom : 1},
+            {"sched_date", job.sched_date.empty() ? today() : job.sched_date},
+            {"cron", job.cron},
+            {"allow_net", job.allow_net},
+            {"replace_same", job.replace_same},
+            {"notify_fail", job.notify_fail},
+            {"enabled", job.enabled}};
+}
+
+bool is_output_folder(const Job& job) {
+    try {
+        return is_folder(storage::safe_subpath(job.output, owner_jail(job.owner)));
+    } catch (const ValueError&) {
+        return false;
+    }
+}
+
+// Those that the owner can choose. The job's own comes first where it isn't among them: it has
+// gone, or there are too many to list.
+json_array folders_for(const Job& job) {
+    json_array folders = admin::dest_folders(owner_jail(job.owner));
+    const std::string own = storage::path_token(job.output);
+    const bool listed = std::any_of(folders.begin(), folders.end(), [&](const json& folder) {
+        return text_of(member(folder, "tok")) == own;
+    });
+    if (own.empty() || listed) return folders;
+    const std::string name = is_output_folder(job)
+                                 ? disp(job.output)
+                                 : "⚠ " + disp(job.output) + " — " + t("sch_output_missing");
+    folders.insert(folders.begin(), json{{"tok", own}, {"depth", 0}, {"name", name}});
+    return folders;
+}
+
+Response form_page(const Job& job) {
+    const Limits limits = job_limits();
+    json_array libs;
+    for (const auto& [name, version] : job_libs_list()) libs.push_back({name, version});
+    json mismatch;
+    if (const auto versions = job_libs_mismatch()) mismatch = {versions->want, versions->have};
+    return web::page("JOB_EDIT", {{"j", form_values(job)},
+                                  {"folders", folders_for(job)},
+                                  {"editing", !job.id.empty()},
+                                  {"net_blocked", jobs_net_blocked()},
+                                  {"libs", libs},
+                                  {"libs_abi", mismatch},
+                                  {"lim",
+                                   {{"timeout_s", limits.timeout_s},
+                                    {"mem_mb", limits.mem_mb},
+                                    {"cpu_pct", limits.cpu_pct}}}});
+}
+
+// --- What is sent. Each part refuses with the message for the user ---
+
+struct Refused {
+    std::string message;
+};
+
+std::string sent(std::string_view field) {
+    return trim(request().form().get(field));
+}
+bool ticked(std::string_view field) {
+    return request().form().get(field) == "on";
+}
+
+std::string with_plain_ends(const std::string& text) {
+    return replace_all(text, "\r\n", "\n");
+}
+
+void read_inline_script(Job& job) {
+    const std::string text = request().form().get("script_text");
+    if (trim(text).empty()) throw Refused{t("sch_script_empty")};
+    if (int64_t(text.size()) > JOB_SCRIPT_MAX) throw Refused{t("sch_script_big")};
+    // Browsers send other line ends than a script may have: saving it unchanged changes nothing.
+    const bool same = job.kind == "inline" && with_plain_ends(text) == with_plain_ends(job.script);
+    if (!same) job.script = text;
+    job.kind = "inline";
+}
+
+void read_script_file(Job& job, const std::string& jail) {
+    std::string path = sent("script_path");
+    path.erase(0, path.find_first_not_of('/'));
+    std::string real;
+    try {
+        real = storage::safe_subpath(path, jail);
+    } catch (const ValueError&) {
+        throw Refused{t("sch_script_missing")};
+    }
+    const auto status = stat_of(real);
+    if (path.empty() || !status || !S_ISREG(status->st_mode))
+        throw Refused{t("sch_script_missing")};
+    if (status->st_size > JOB_SCRIPT_MAX) throw Refused{t("sch_script_big")};
+    job.kind = "file";
+    job.script = path;
+}
+
+void read_output(Job& job, const std::string& jail) {
+    try {
+        const std::string output = storage::detok(sent("output"));
+        if (is_folder(storage::safe_subpath(output, jail))) {
+            job.output = output;
+            return;
+        }
+    } catch (const ValueError&) {
+        // Said below.
+    }
+    throw Refused{t("sch_output_bad")};
+}
+
+void read_schedule(Job& job) {
+    const auto refuse = [](const std::string& error) {
+        throw Refused{fill(t("sch_cron_bad"), {{"err", error}})};
+    };
+    job.cron = sent("cron");
+    job.sched_time = hhmm(request().form().get("sched_time")).text();
+    job.sched_dow = int_in(sent("sched_dow"), 0, 0, 6);
+    job.sched_dom = int_in(sent("sched_dom"), 1, 1, 31);
+    job.sched_date = sent("sched_date");
+    job.sched_type = request().form().get("sched_type");
+    if (ticked("use_cron")) {
+        job.sched_type = "cron";
+        try {
+            parse_cron(job.cron);
+        } catch (const ValueError& error) {
+            refuse(error.what());
+        }
+    } else if (job.sched_type == "cron" || !SCHED_TYPES.contains(job.sched_type)) {
+        job.sched_type = "daily";
+    }
+    if (job.sched_type == "once" && !parse_date(job.sched_date)) refuse("date");
+}
+
+void read_form(Job& job) {
+    const std::string jail = owner_jail(job.owner);
+    job.name = sent("name");
+    if (!JOB_NAME_RE.matches(job.name)) throw Refused{t("sch_name_bad")};
+    job.interp = request().form().get("interp");
+    if (JOB_INTERPS.get(job.interp).empty()) job.interp = "python3";
+    if (request().form().get("kind") == "file")
+        read_script_file(job, jail);
+    else
+        read_inline_script(job);
+    read_output(job, jail);
+    read_schedule(job);
+    job.enabled = ticked("enabled");
+    job.allow_net = ticked("allow_net");
+    job.replace_same = ticked("replace_same");
+    job.notify_fail = ticked("notify_fail");
+    const Limits limits = job_limits();
+    job.timeout_s = limits.timeout_s;
+    job.max_mem_mb = limits.mem_mb;
+    job.next_run = next_run_after(job);
+}
+
+Response refused(const std::string& message, const std::string& page) {
+    flash(message, "err");
+    return redirect(page);
+}
+
+}  // namespace
+
+Response scheduler_new() {
+    return form_page({.owner = session().text("user")});
+}
+
+Response scheduler_edit(const std::string& jid) {
+    return form_page(job_or_404(jid));
+}
+
+Response scheduler_save() {
+    const std::string id = sent("id"), user = session().text("user");
+    const std::string too_many =
+        fill(t("sch_limit_reached"), {{"n", std::to_string(JOBS_PER_OWNER)}});
+    const std::optional<int> most =
+        accounts::is_admin() ? std::nullopt : std::optional(JOBS_PER_OWNER);
+    if (id.empty() && most && int(jobs_for(user).size()) >= *most)
+        return refused(too_many, url_for("scheduler"));
+
+    Job job = id.empty() ? Job{.owner = user, .created = now()} : job_or_404(id);
+    try {
+        read_form(job);
+    } catch (const Refused& problem) {
+        return refused(problem.message, id.empty() ? url_for("scheduler_new")
+                                                   : url_for("scheduler_edit", {{"jid", id}}));
+    }
+    if (id.empty()) {
+        job.id = base64url(random_bytes(9));
+        // Counts again: other requests may have added some.
+        if (!job_add(job, most)) return refused(too_many, url_for("scheduler"));
+    } else {
+        job_update(job);
+    }
+    log_info("job SAVED id=%s name=%r owner=%s by=%s type=%s out=%r net=%s", job.id, job.name,
+             job.owner, user, job.sched_type, job.output, job.allow_net ? "True" : "False");
+    flash(t("sch_saved"));
+    return redirect(url_for("scheduler"));
+}
+
+}  // namespace zarn::scheduler

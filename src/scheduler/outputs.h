@@ -1,0 +1,26 @@
+// How the files that a run made reach the storage of its owner.
+#pragma once
+
+#include <optional>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "scheduler/jobs.h"
+
+namespace zarn::scheduler {
+
+// The owner's storage has no room. A run that can't begin for that is skipped, and no failure.
+struct QuotaExceeded : std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
+
+// The job's output folder as a real path, made when it is missing. ValueError for a place that the
+// owner may not use.
+std::string output_folder(const Job& job);
+
+// Moves every regular file below `produced` there, with its folders, and returns their names.
+// Nothing is moved unless there is room for all of them.
+std::vector<std::string> publish_outputs(const Job& job, const std::string& produced);
+
+}  // namespace zarn::scheduler

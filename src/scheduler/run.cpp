@@ -1,0 +1,325 @@
+#include "scheduler/run.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <condition_variable>
+#include <mutex>
+
+#include "core/constants.h"
+#include "core/show.h"
+#include "platform/clock.h"
+#include "platform/crypto.h"
+#include "platform/files.h"
+#include "platform/log.h"
+#include "platform/process.h"
+#include "platform/text.h"
+#include "scheduler/failure_mail.h"
+#include "scheduler/outputs.h"
+#include "scheduler/running.h"
+#include "scheduler/runs.h"
+#include "scheduler/sandbox.h"
+#include "scheduler/schedule.h"
+#include "scheduler/units.h"
+#include "scheduler/watch.h"
+#include "storage/paths.h"
+#include "storage/quota.h"
+
+namespace zarn::scheduler {
+namespace {
+
+// --- What an earlier panel left behind ---
+
+struct Leftovers {
+    std::mutex lock;
+    std::condition_variable gone;
+    bool waiting = false;
+    std::vector<std::string> units, folders;
+};
+Leftovers& leftovers() {
+    static Leftovers& left = *new Leftovers;
+    return left;
+}
+
+std::vector<std::string> run_folders() {
+    const std::string work = real_path(JOBS_TMP);
+    std::vector<std::string> folders;
+    if (!is_folder(work)) return folders;
+    for (const Entry& owner : list_folder(work)) {
+        if (owner.type != DT_DIR) continue;
+        const std::string folder = join_path(work, owner.name);
+        // Earlier versions had the folders of runs here, among those of the owners.
+        if (owner.name.starts_with("job-") && is_folder(join_path(folder, "script"))) {
+            folders.push_back(folder);
+            continue;
+        }
+        for (const Entry& entry : list_folder(folder))
+            if (entry.type == DT_DIR && entry.name.starts_with("job-"))
+                folders.push_back(join_path(folder, entry.name));
+    }
+    return folders;
+}
+
+void wait_for_clean_up() {
+    std::unique_lock lock(leftovers().lock);
+    leftovers().gone.wait(lock, [] { return !leftovers().waiting; });
+}
+
+// --- The script ---
+
+std::string read_script_file(const Job& job) {
+    const std::string path = storage::safe_subpath(job.script, owner_jail(job.owner));
+    if (!is_file(path)) throw ValueError("script file not found");
+    const Fd file = open_real(path, O_RDONLY | O_NONBLOCK);
+    struct stat status {};
+    if (::fstat(file.get(), &status) != 0 || !S_ISREG(status.st_mode))
+        throw ValueError("script file not found");
+    if (status.st_size > JOB_SCRIPT_MAX) throw ValueError("script file too large");
+    std::string text;
+    while (int64_t(text.size()) <= JOB_SCRIPT_MAX) {
+        const std::string more = read_some(file.get(), 64 << 10);
+        if (more.empty()) break;
+        text += more;
+    }
+    return valid_utf8(text);
+}
+
+std::string job_script_text(const Job& job) {
+    // Browsers send "\r\n", which a shell takes for a part of the command.
+    const std::string text =
+        job.kind == "file" ? read_script_file(job) : replace_all(job.script, "\r\n", "\n");
+    if (int64_t(text.size()) > JOB_SCRIPT_MAX) throw ValueError("script too large");
+    return text;
+}
+
+// --- The folders ---
+
+void make_for(const std::string& path, const RunAccount& account, mode_t mode) {
+    make_folders(path);
+    const Fd folder = open_real(path, O_RDONLY | O_DIRECTORY);
+    if (::fchown(folder.get(), account.uid, account.gid) != 0 || ::fchmod(folder.get(), mode) != 0)
+        throw_errno(path);
+}
+
+// The folders of one run, gone with this object.
+class WorkFolder {
+  public:
+    WorkFolder(const Job& job, const RunAccount& account) {
+        const RunAccount root{};
+        make_for(real_path(JOBS_TMP), root, 0711);
+        const std::string owner = owner_job_dir(job.owner);
+        make_for(owner, account, 0700);
+        folders.state = job_state_dir(job.owner, job.id);
+        if (measure_folders({folders.state})[0].bytes > uint64_t(JOB_STATE_MAX))
+            throw ValueError(
+                format("STATE_DIR is over its %s limit — clear it (delete/recreate "
+                       "the job) before it can run again",
+                       human(double(JOB_STATE_MAX))));
+        make_for(folders.state, account, 0770);
+
+        folders.run = join_path(owner, "job-" + hex(random_bytes(8)));
+        if (::mkdir(c_path(folders.run), 0700) != 0) throw_errno(folders.run);
+        try {
+            for (const auto& [path, name] : {std::pair{&folders.script, "script"},
+                                             {&folders.out, "out"},
+                                             {&folders.tmp, "tmp"}})
+                *path = join_path(folders.run, name);
+            make_for(folders.script, root, 0755);
+            make_for(folders.out, account, 0770);
+            make_for(folders.tmp, account, 0770);
+            replace_file(join_path(folders.script, script_name(job)), job_script_text(job), 0644);
+            write_min_passwd(folders.script, account);
+        } catch (...) {
+            remove_tree(folders.run);
+            throw;
+        }
+    }
+    ~WorkFolder() {
+        try {
+            remove_tree(folders.run);
+        } catch (const std::exception& error) {
+            log_warning("scheduler: %s stays: %s", folders.run, error);
+        }
+    }
+    WorkFolder(const WorkFolder&) = delete;
+
+    RunFolders folders;
+};
+
+// --- The run ---
+
+void check_sandbox() {
+    if (sandbox_available()) return;
+    if (!find_program("systemd-run").empty())
+        throw std::runtime_error(
+            "the system D-Bus is not running, so the job sandbox (systemd-run) cannot start. Run "
+            "`systemctl start dbus` on the server (ZarnStorage also tries this at boot).");
+    throw std::runtime_error("systemd-run is unavailable — refusing to run unsandboxed");
+}
+
+// The last thing in a log, which is shortened so that it stays.
+void add_line(std::string& log, const std::string& text) {
+    const std::string line = "\n[scheduler] " + text + "\n";
+    const size_t room = JOB_LOG_MAX - std::min<size_t>(JOB_LOG_MAX, length(line));
+    if (const size_t size = length(log); size > room)
+        log = log.substr(cut(log, size - room).size());
+    log += line;
+}
+
+std::string transferred(const Job& job, const std::vector<std::string>& names) {
+    constexpr size_t MOST_NAMES = 20;
+    const std::vector<std::string> first(names.begin(),
+                                         names.begin() + long(std::min(names.size(), MOST_NAMES)));
+    std::string text = format("transferred to %s: %s", job.output.empty() ? "/" : disp(job.output),
+                              disp(join(first, ", ")));
+    if (names.size() > MOST_NAMES) text += format(" …(+%d more)", names.size() - MOST_NAMES);
+    return text;
+}
+
+// Starts the script and waits for its end, or ends it.
+void execute(const Job& job, const RunAccount& account, const RunFolders& folders,
+             const std::optional<int64_t>& room, JobRun& result) {
+    const Limits limits = job_limits();
+    const std::string unit = unit_name(job.id, result.started);
+    const std::string out = join_path(folders.run, "stdout.log");
+    const std::string err = join_path(folders.run, "stderr.log");
+    const Fd out_file = open_file(out, O_WRONLY | O_CREAT | O_EXCL);
+    const Fd err_file = open_file(err, O_WRONLY | O_CREAT | O_EXCL);
+    if (const auto why = reason_to_end(job.id, unit); !why.empty()) throw std::runtime_error(why);
+
+    bool timed_out = false;
+    try {
+        const RunGuard guard({.job = job,
+                              .run_folder = folders.run,
+                              .state_folder = folders.state,
+                              .out_log = out,
+                              .err_log = err,
+                              .room = room});
+        result.exit_code = run(sandbox_argv(unit, job, account, folders, limits),
+                               {.timeout = std::chrono::seconds(limits.timeout_s + 30),
+                                .out_file = out_file.get(),
+                                .err_file = err_file.get()})
+                               .status;
+    } catch (const TimeoutError&) {
+        timed_out = true;
+    } catch (...) {
+        unit_stop(unit);
+        throw;
+    }
+    if (timed_out) {
+        unit_stop(unit);
+        result.exit_code = 124;
+    }
+    result.out = tail_text(out, JOB_LOG_MAX);
+    result.err = timed_out ? "timed out" : tail_text(err, JOB_LOG_MAX);
+    result.status = job_status(result.exit_code, unit_result(unit));
+}
+
+// The whole run. What it throws is the reason why the script didn't begin.
+int carry_out(const Job& job, Trigger trigger, JobRun& result) {
+    check_sandbox();
+    ensure_job_user();
+    const std::string output = output_folder(job);
+    const auto room = storage::quota_remaining(job.owner);
+    if (room && *room < 0) throw QuotaExceeded("storage quota exceeded — job skipped");
+    const RunAccount account = job_run_account(output);
+    const WorkFolder work(job, account);
+    const Limits limits = job_limits();
+    log_info("job START id=%s name=%r owner=%s user=%s trigger=%s net=%s limits=%ds/%dMB/%d%%",
+             job.id, job.name, job.owner, account.name,
+             trigger == Trigger::schedule ? "schedule" : "manual", job.allow_net ? "True" : "False",
+             limits.timeout_s, limits.mem_mb, limits.cpu_pct);
+    execute(job, account, work.folders, room, result);
+
+    if (const auto why = reason_to_end(job.id, ""); !why.empty()) {
+        result.status = "error";
+        add_line(result.err, "stopped: " + why);
+    }
+    if (result.status != "ok") return 0;
+    try {
+        const auto names = publish_outputs(job, work.folders.out);
+        if (!names.empty()) add_line(result.out, transferred(job, names));
+        return int(names.size());
+    } catch (const std::exception& error) {
+        result.status = "error";
+        add_line(result.err, format("could not transfer output: %s", error));
+        return 0;
+    }
+}
+
+void run_and_record(const Job& job, Trigger trigger) {
+    constexpr size_t MOST_REASON = 2000;
+    JobRun result{.job_id = job.id, .started = now()};
+    int published = 0;
+    std::string failure;
+    try {
+        published = carry_out(job, trigger, result);
+    } catch (const QuotaExceeded& error) {
+        result.status = "skipped";
+        failure = error.what();
+    } catch (const std::exception& error) {
+        result.status = "error";
+        failure = error.what();
+    }
+    if (!failure.empty()) {
+        result.exit_code = -1;
+        result.out.clear();
+        result.err = cut(valid_utf8(failure), MOST_REASON);
+        log_warning("job FAILED id=%s: %s", job.id, failure);
+    }
+    result.finished = now();
+    job_run_record(result);
+    notify_job_failure(job, result);
+    if (failure.empty())
+        log_info("job END id=%s status=%s rc=%s in %.1fs published=%d", job.id, result.status,
+                 result.exit_code, result.finished - result.started, published);
+}
+
+}  // namespace
+
+void run_job(const Job& job, Trigger trigger) {
+    struct Held {
+        const std::string& id;
+        ~Held() { free_slot(id); }
+    } slot{job.id};
+    wait_for_clean_up();
+    // From here on a deleted owner waits for this run; before, the job may have gone with him.
+    if (scheduler_suspended() || !job_get(job.id)) return;
+    if (trigger == Trigger::schedule) job_reschedule(job.id);
+    run_and_record(job, trigger);
+}
+
+void list_leftovers() {
+    Leftovers& left = leftovers();
+    std::lock_guard lock(left.lock);
+    left.waiting = true;
+    left.units = running_units();
+    try {
+        left.folders = run_folders();
+    } catch (const OsError& error) {
+        log_warning("scheduler: could not look for old run folders: %s", error);
+    }
+}
+
+void clean_up() {
+    Leftovers& left = leftovers();
+    // Nobody changes the lists meanwhile. The units first: they still write to the folders.
+    for (const std::string& unit : left.units) {
+        log_warning("scheduler: ending %s, which an earlier start of the panel left running", unit);
+        unit_stop(unit);
+        unit_result(unit);
+    }
+    for (const std::string& folder : left.folders) {
+        try {
+            remove_tree(folder);
+        } catch (const std::exception& error) {
+            log_warning("scheduler: %s stays: %s", folder, error);
+        }
+    }
+    std::lock_guard lock(left.lock);
+    left.waiting = false;
+    left.gone.notify_all();
+}
+
+}  // namespace zarn::scheduler

@@ -1,0 +1,104 @@
+#include "scheduler/running.h"
+
+#include <chrono>
+#include <condition_variable>
+#include <map>
+#include <mutex>
+
+#include "core/constants.h"
+#include "platform/log.h"
+#include "scheduler/units.h"
+
+namespace zarn::scheduler {
+namespace {
+
+struct Run {
+    std::string owner;
+    std::string unit;     // "" before it starts
+    std::string stopped;  // why
+};
+struct Running {
+    std::mutex lock;
+    std::condition_variable freed;
+    std::map<std::string, Run> jobs;  // by id
+};
+
+Running& running() {
+    static Running& table = *new Running;
+    return table;
+}
+
+}  // namespace
+
+Slot take_slot(const Job& job) {
+    Running& table = running();
+    std::lock_guard lock(table.lock);
+    if (table.jobs.contains(job.id)) return Slot::is_running;
+    if (table.jobs.size() >= SCHED_MAX_CONCURRENT) return Slot::none_free;
+    table.jobs[job.id].owner = job.owner;
+    return Slot::taken;
+}
+
+void free_slot(const std::string& id) {
+    Running& table = running();
+    std::lock_guard lock(table.lock);
+    table.jobs.erase(id);
+    table.freed.notify_all();
+}
+
+bool is_running(const std::string& id) {
+    std::lock_guard lock(running().lock);
+    return running().jobs.contains(id);
+}
+
+int running_count() {
+    std::lock_guard lock(running().lock);
+    return int(running().jobs.size());
+}
+
+std::string reason_to_end(const std::string& id, const std::string& unit) {
+    std::lock_guard lock(running().lock);
+    Run& run = running().jobs[id];
+    run.unit = unit;
+    return run.stopped;
+}
+
+void stop_run(const std::string& id, const std::string& why) {
+    std::string unit;
+    {
+        std::lock_guard lock(running().lock);
+        const auto run = running().jobs.find(id);
+        if (run == running().jobs.end()) return;
+        if (run->second.stopped.empty()) {
+            log_warning("job id=%s stopped: %s", id, why);
+            run->second.stopped = why;
+        }
+        unit = run->second.unit;
+    }
+    if (!unit.empty()) unit_stop(unit);
+}
+
+void end_runs_of(const std::string& owner) {
+    using std::chrono::steady_clock;
+    const auto deadline = steady_clock::now() + std::chrono::seconds(60);
+    Running& table = running();
+    for (;;) {
+        std::vector<std::string> ids;
+        {
+            std::lock_guard lock(table.lock);
+            for (const auto& [id, run] : table.jobs)
+                if (run.owner == owner) ids.push_back(id);
+        }
+        if (ids.empty()) return;
+        if (steady_clock::now() > deadline) {
+            log_error("jobs of %r are still running", owner);
+            return;
+        }
+        // Again and again: a unit that was about to start doesn't exist yet.
+        for (const std::string& id : ids) stop_run(id, "its owner is being deleted");
+        std::unique_lock lock(table.lock);
+        table.freed.wait_for(lock, std::chrono::seconds(1));
+    }
+}
+
+}  // namespace zarn::scheduler

@@ -1,0 +1,25 @@
+// The jobs that are running now. Each holds one of SCHED_MAX_CONCURRENT slots, from before its
+// start until everything of it is cleaned up.
+#pragma once
+
+#include <string>
+
+#include "scheduler/jobs.h"
+
+namespace zarn::scheduler {
+
+enum class Slot { taken, is_running, none_free };
+Slot take_slot(const Job& job);
+void free_slot(const std::string& id);
+bool is_running(const std::string& id);
+int running_count();
+
+// What a run must ask before it starts its unit, and before it publishes: why it has to end, ""
+// when it may go on. The unit can be stopped from then on.
+std::string reason_to_end(const std::string& id, const std::string& unit);
+void stop_run(const std::string& id, const std::string& why);
+
+// Returns when no job of that owner is running any more.
+void end_runs_of(const std::string& owner);
+
+}  // namespace zarn::scheduler

@@ -1,0 +1,207 @@
+#include "scheduler/sandbox.h"
+
+#include <pwd.h>
+
+#include <algorithm>
+
+#include "core/constants.h"
+#include "platform/addresses.h"
+#include "platform/clock.h"
+#include "platform/files.h"
+#include "platform/log.h"
+#include "platform/process.h"
+#include "platform/text.h"
+#include "storage/groups.h"
+#include "storage/owners.h"
+
+namespace zarn::scheduler {
+namespace {
+
+constexpr const char* PYTHON_VERSION = "3.13";  // of the appliance
+
+std::string job_libs_dir() {
+    return join_path(INSTALL_DIR, "deploy/joblibs");
+}
+
+std::optional<RunAccount> account_named(const std::string& name) {
+    std::vector<char> buffer(65536);
+    passwd entry{}, *found = nullptr;
+    getpwnam_r(name.c_str(), &entry, buffer.data(), buffer.size(), &found);
+    if (!found) return {};
+    return RunAccount{name, storage::acct_group(name), entry.pw_uid, entry.pw_gid};
+}
+
+class Properties {
+  public:
+    template <class... Values>
+    void add(std::string_view pattern, const Values&... values) {
+        words.push_back("--property=" + format(pattern, values...));
+    }
+    std::vector<std::string> words;
+};
+
+void add_limits(Properties& unit, const Limits& limits) {
+    unit.add("MemoryMax=%dM", limits.mem_mb);
+    unit.add("MemorySwapMax=0");
+    unit.add("CPUQuota=%d%%", limits.cpu_pct);
+    unit.add("TasksMax=%d", JOB_TASKS_MAX);
+    unit.add("RuntimeMaxSec=%d", limits.timeout_s);
+    unit.add("TimeoutStopSec=10");
+}
+
+void add_fences(Properties& unit) {
+    for (const char* fence :
+         {"NoNewPrivileges=yes", "CapabilityBoundingSet=", "AmbientCapabilities=",
+          "RestrictSUIDSGID=yes", "RestrictRealtime=yes", "RestrictNamespaces=yes",
+          "LockPersonality=yes", "SystemCallArchitectures=native",
+          "SystemCallFilter=@system-service", "ProtectSystem=strict", "ProtectHome=yes",
+          "ProtectProc=invisible", "ProtectKernelTunables=yes", "ProtectKernelModules=yes",
+          "ProtectKernelLogs=yes", "ProtectControlGroups=yes", "ProtectClock=yes",
+          "ProtectHostname=yes", "PrivateDevices=yes"})
+        unit.add(fence);
+    // Jobs of several tenants share an account: without this one could enter another's folders
+    // through /proc, and memory that one leaves behind would stay for ever.
+    unit.add("PrivateUsers=yes");
+    unit.add("PrivateIPC=yes");
+}
+
+// Later mounts lie on top of earlier ones only where they are deeper: the order doesn't matter.
+void add_mounts(Properties& unit, const RunFolders& folders) {
+    unit.add("InaccessiblePaths=%s", DATA_DIR);
+    for (const std::string& hidden : {std::string(USERLIST_FILE), INSTALL_DIR,
+                                      std::string("/etc/passwd-"), std::string("/etc/group-")})
+        unit.add("InaccessiblePaths=-%s", hidden);
+    unit.add("TemporaryFileSystem=%s:ro", STORAGE_ROOT);
+    if (const std::string work = real_path(JOBS_TMP); !is_within(work, STORAGE_ROOT))
+        unit.add("TemporaryFileSystem=%s:ro", work);
+    // Sockets of the host's services, which would tell of other jobs; names are still resolved.
+    unit.add("TemporaryFileSystem=/run:ro");
+    if (const std::string resolver = real_path("/etc/resolv.conf"); is_within(resolver, "/run"))
+        unit.add("BindReadOnlyPaths=-%s", resolver);
+    unit.add("TemporaryFileSystem=/dev/shm:mode=1777");
+
+    unit.add("BindReadOnlyPaths=-%s:%s", job_libs_dir(), JOB_LIBS_MNT);
+    unit.add("BindReadOnlyPaths=%s/passwd:/etc/passwd", folders.script);
+    unit.add("BindReadOnlyPaths=%s/group:/etc/group", folders.script);
+    unit.add("BindReadOnlyPaths=%s:%s", folders.script, JOB_MNT_SCRIPT);
+    unit.add("BindPaths=%s:%s", folders.out, JOB_MNT_OUT);
+    unit.add("BindPaths=%s:%s", folders.state, JOB_MNT_STATE);
+    // Everything that a run writes lies where its limits count.
+    for (const char* place : {JOB_MNT_WORK, "/tmp", "/var/tmp"})
+        unit.add("BindPaths=%s:%s", folders.tmp, place);
+    unit.add("WorkingDirectory=%s", JOB_MNT_OUT);
+    unit.add("UMask=0007");
+}
+
+// The internet, but not the box itself: a script must not come back in through the panel or FTP.
+void add_network(Properties& unit, const Job& job) {
+    if (!job_may_use_net(job)) return unit.add("PrivateNetwork=yes");
+    unit.add("IPAddressAllow=127.0.0.53/32");  // resolves names
+    std::vector<std::string> denied{"127.0.0.0/8", "::1/128", "link-local", "multicast"};
+    if (const std::string own = primary_ipv4(); !own.empty()) denied.push_back(own + "/32");
+    for (const std::string& own : global_ipv6_addrs()) denied.push_back(own + "/128");
+    for (const std::string& address : denied) unit.add("IPAddressDeny=%s", address);
+}
+
+std::vector<std::pair<std::string, std::string>> environment_of(const Job& job) {
+    return {{"OUTPUT_DIR", JOB_MNT_OUT},
+            {"TEMP_DIR", JOB_MNT_WORK},
+            {"STATE_DIR", JOB_MNT_STATE},
+            {"HOME", JOB_MNT_WORK},
+            {"JOB_NAME", job.name},
+            {"JOB_ID", job.id},
+            {"RUN_TIME", local_time(now(), "%Y-%m-%dT%H:%M:%S").value_or("")},
+            {"PATH", "/usr/local/bin:/usr/bin:/bin"},
+            {"PYTHONPATH", JOB_LIBS_MNT},
+            {"PYTHONDONTWRITEBYTECODE", "1"}};
+}
+
+}  // namespace
+
+bool system_bus_up() {
+    return exists(DBUS_SYSTEM_SOCK);
+}
+
+bool sandbox_available() {
+    return !find_program("systemd-run").empty() && system_bus_up();
+}
+
+void ensure_job_user() {
+    if (account_named(JOB_USER)) return;
+    const auto made =
+        run({"useradd", "--system", "-M", "-d", "/nonexistent", "-s", NOLOGIN, JOB_USER});
+    if (!made.ok() && !account_named(JOB_USER))  // or somebody else made it at the same time
+        log_warning("scheduler: could not create %s: %s", JOB_USER, trim(made.err));
+}
+
+std::vector<std::pair<std::string, std::string>> job_libs_list() {
+    constexpr std::string_view METADATA = ".dist-info";
+    std::vector<std::string> names;
+    try {
+        for (const Entry& entry : list_folder(job_libs_dir())) names.push_back(entry.name);
+    } catch (const OsError&) {
+        return {};  // none are installed
+    }
+    std::sort(names.begin(), names.end());
+    std::vector<std::pair<std::string, std::string>> libs;
+    for (const std::string& name : names) {
+        if (!name.ends_with(METADATA)) continue;
+        const std::string whole = name.substr(0, name.size() - METADATA.size());
+        const size_t dash = whole.rfind('-');
+        if (dash == whole.npos)
+            libs.emplace_back(replace_all(whole, "_", "-"), "");
+        else
+            libs.emplace_back(replace_all(whole.substr(0, dash), "_", "-"), whole.substr(dash + 1));
+    }
+    return libs;
+}
+
+std::optional<LibsVersion> job_libs_mismatch() {
+    const std::string marker = join_path(job_libs_dir(), "PYTHON_ABI");
+    const std::string want = is_file(marker) ? trim(read_file(marker)) : "";
+    if (want.empty() || want == PYTHON_VERSION) return {};
+    return LibsVersion{want, PYTHON_VERSION};
+}
+
+RunAccount job_run_account(const std::string& output_folder) {
+    const std::string owner = storage::Owners().owning_account(output_folder);
+    const std::string name = owner.empty() ? JOB_USER : owner;
+    if (const auto account = account_named(name)) return *account;
+    throw ValueError(format("the account %s does not exist", name));
+}
+
+std::string script_name(const Job& job) {
+    return job.interp == "sh" ? "job.sh" : "job.py";
+}
+
+void write_min_passwd(const std::string& script_folder, const RunAccount& account) {
+    replace_file(join_path(script_folder, "passwd"),
+                 format("root:x:0:0:root:/root:%s\n%s:x:%d:%d::%s:%s\n", NOLOGIN, account.name,
+                        account.uid, account.gid, JOB_MNT_WORK, NOLOGIN));
+    replace_file(join_path(script_folder, "group"),
+                 format("root:x:0:\n%s:x:%d:\n", account.group, account.gid));
+}
+
+std::vector<std::string> sandbox_argv(const std::string& unit, const Job& job,
+                                      const RunAccount& account, const RunFolders& folders,
+                                      const Limits& limits) {
+    Properties properties;
+    properties.add("User=%s", account.name);
+    properties.add("Group=%s", account.group);
+    add_fences(properties);
+    add_limits(properties, limits);
+    add_mounts(properties, folders);
+    add_network(properties, job);
+
+    std::vector<std::string> command{"systemd-run",         "--quiet",       "--wait", "--pipe",
+                                     "--service-type=exec", "--unit=" + unit};
+    command.insert(command.end(), properties.words.begin(), properties.words.end());
+    for (const auto& [name, value] : environment_of(job))
+        command.push_back("--setenv=" + name + "=" + value);
+    const std::string_view interpreter = JOB_INTERPS.get(job.interp);
+    command.emplace_back(interpreter.empty() ? JOB_INTERPS.get("python3") : interpreter);
+    command.push_back(join_path(JOB_MNT_SCRIPT, script_name(job)));
+    return command;
+}
+
+}  // namespace zarn::scheduler

@@ -1,0 +1,56 @@
+// The fences around a run: a transient unit of the service manager. The script sees the host's
+// programs, its own folders and nothing of anybody's data.
+#pragma once
+
+#include <sys/types.h>
+
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "scheduler/jobs.h"
+#include "scheduler/switches.h"
+
+namespace zarn::scheduler {
+
+// --- What the host must have ---
+
+bool system_bus_up();
+bool sandbox_available();  // without it no job runs
+void ensure_job_user();    // creates the account of jobs that no FTP account owns
+// A boot step: starts the system message bus, or has it installed.
+void ensure_system_bus();
+
+// --- Python libraries that come with the appliance ---
+
+std::vector<std::pair<std::string, std::string>> job_libs_list();  // names and versions
+struct LibsVersion {
+    std::string want, have;  // of Python
+};
+std::optional<LibsVersion> job_libs_mismatch();  // nothing when they fit
+
+// --- One run ---
+
+struct RunAccount {
+    std::string name;
+    std::string group;
+    uid_t uid = 0;
+    gid_t gid = 0;
+};
+// The FTP account that owns the output folder, or the jobs' own.
+RunAccount job_run_account(const std::string& output_folder);
+
+struct RunFolders {
+    std::string run;     // all but `state` lie in it
+    std::string script;  // with the script and the account files
+    std::string out, tmp;
+    std::string state;
+};
+std::string script_name(const Job& job);  // in the script folder
+void write_min_passwd(const std::string& script_folder, const RunAccount& account);
+std::vector<std::string> sandbox_argv(const std::string& unit, const Job& job,
+                                      const RunAccount& account, const RunFolders& folders,
+                                      const Limits& limits);
+
+}  // namespace zarn::scheduler

@@ -1,0 +1,109 @@
+#include "scheduler/watch.h"
+
+#include <fcntl.h>
+#include <sys/statvfs.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <functional>
+#include <thread>
+
+#include "core/constants.h"
+#include "core/show.h"
+#include "platform/files.h"
+#include "platform/log.h"
+#include "platform/text.h"
+#include "platform/threads.h"
+#include "scheduler/running.h"
+
+namespace zarn::scheduler {
+namespace {
+
+struct Free {
+    uint64_t bytes = 0, files = 0;
+};
+std::optional<Free> free_on_disk() {
+    struct statvfs disk {};
+    if (::statvfs(c_path(STORAGE_ROOT), &disk) != 0) return {};
+    // Some file systems make room for files as they need it, and say that there are none.
+    return Free{disk.f_bavail * disk.f_frsize, disk.f_files ? disk.f_favail : UINT64_MAX};
+}
+
+// Both kinds of checks return why the run must end, "" when it may go on.
+
+std::string check_logs_and_disk(const Watched& run, const std::optional<Free>& at_start) {
+    int64_t printed = 0;
+    for (const std::string& log : {run.out_log, run.err_log})
+        if (const auto status = lstat_of(log)) printed += status->st_size;
+    if (printed > JOB_OUT_MAX) return format("printed more than %s", human(double(JOB_OUT_MAX)));
+
+    const auto free = free_on_disk();
+    if (!free || !at_start) return "";
+    if (free->bytes < JOB_FREE_FLOOR && free->bytes < at_start->bytes)
+        return format("only %s left on the storage filesystem and this run is still growing",
+                      human(double(free->bytes)));
+    if (free->files < JOB_FREE_FILES && free->files < at_start->files)
+        return "the storage filesystem can hold hardly any more files and this run is still "
+               "growing";
+    return "";
+}
+
+std::string check_folders(const Watched& run) {
+    const auto sizes = measure_folders({run.run_folder, run.state_folder});
+    if (run.room && sizes[0].bytes > *run.room)
+        return format("would exceed the owner's storage quota (%s produced, %s free)",
+                      human(double(sizes[0].bytes)), human(double(*run.room)));
+    if (sizes[1].bytes > uint64_t(JOB_STATE_MAX))
+        return format("STATE_DIR exceeded its %s limit", human(double(JOB_STATE_MAX)));
+    return "";
+}
+
+}  // namespace
+
+RunGuard::RunGuard(const Watched& run) {
+    const auto watch = [&](std::function<std::string()> check) {
+        start_thread("jobwatch-" + run.job.id.substr(0, 8), [=, done = done_, id = run.job.id] {
+            for (;;) {
+                for (int i = 0; i < 20; i++) {
+                    if (*done) return;
+                    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+                }
+                std::string problem;
+                try {
+                    problem = check();
+                } catch (const OsError& error) {
+                    log_warning("job id=%s: could not check its limits: %s", id, error);
+                }
+                if (problem.empty() || *done) continue;
+                stop_run(id, problem);
+                return;
+            }
+        });
+    };
+    // Side by side: a folder with very many files takes long to measure, and the disk could be full
+    // by then.
+    watch([run, at_start = free_on_disk()] { return check_logs_and_disk(run, at_start); });
+    watch([run] { return check_folders(run); });
+}
+
+std::string tail_text(const std::string& path, int64_t limit) {
+    std::string text;
+    int64_t left_out = 0;
+    try {
+        const Fd file = open_file(path, O_RDONLY);
+        const int64_t size = ::lseek(file.get(), 0, SEEK_END);
+        left_out = std::max<int64_t>(0, size - limit);
+        ::lseek(file.get(), left_out, SEEK_SET);
+        for (std::string more; int64_t(text.size()) < limit; text += more)
+            if (more = read_some(file.get(), size_t(limit) - text.size()); more.empty()) break;
+    } catch (const OsError&) {
+        return "";
+    }
+    text = valid_utf8(text);
+    if (!left_out) return text;
+    const size_t line_end = text.find('\n');
+    return format("[…%s of earlier output dropped…]\n", human(double(left_out))) +
+           (line_end == text.npos ? text : text.substr(line_end + 1));
+}
+
+}  // namespace zarn::scheduler

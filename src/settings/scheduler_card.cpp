@@ -1,0 +1,111 @@
+#include <algorithm>
+
+#include "core/constants.h"
+#include "core/settings.h"
+#include "core/texts.h"
+#include "platform/http.h"
+#include "platform/log.h"
+#include "platform/text.h"
+#include "scheduler/loop.h"
+#include "scheduler/runs.h"
+#include "scheduler/sandbox.h"
+#include "scheduler/schedule.h"
+#include "scheduler/switches.h"
+#include "settings/settings_page.h"
+
+namespace zarn::settings {
+namespace {
+
+struct Limit {
+    const char* field;  // of the form, and the setting
+    const char* label;
+    const char* note;
+    int least, most;
+    int scheduler::Limits::*value;
+};
+constexpr Limit LIMITS[] = {
+    {"job_timeout_s", "sch_lim_timeout", "", JOB_TIMEOUT_MIN, JOB_TIMEOUT_MAX,
+     &scheduler::Limits::timeout_s},
+    {"job_mem_mb", "sch_lim_mem", "", JOB_MEM_MIN, JOB_MEM_MAX, &scheduler::Limits::mem_mb},
+    {"job_cpu_pct", "sch_lim_cpu", "sch_lim_cpu_note", JOB_CPU_MIN, JOB_CPU_MAX,
+     &scheduler::Limits::cpu_pct},
+    {"job_runs_keep", "sch_lim_runs", "sch_lim_runs_note", JOB_RUNS_KEEP_MIN, JOB_RUNS_KEEP_MAX,
+     &scheduler::Limits::runs_keep},
+};
+
+void set(const char* key, bool on) {
+    CONFIG.set(key, on);
+    save_config();
+}
+
+std::string out_of_bounds() {
+    const auto number = [](int value) { return std::to_string(value); };
+    return fill(t("sch_lim_bad"), {{"ta", number(JOB_TIMEOUT_MIN)},
+                                   {"tb", number(JOB_TIMEOUT_MAX)},
+                                   {"ma", number(JOB_MEM_MIN)},
+                                   {"mb", number(JOB_MEM_MAX)},
+                                   {"ca", number(JOB_CPU_MIN)},
+                                   {"cb", number(JOB_CPU_MAX)},
+                                   {"ra", number(JOB_RUNS_KEEP_MIN)},
+                                   {"rb", number(JOB_RUNS_KEEP_MAX)}});
+}
+
+}  // namespace
+
+json_object scheduler_values() {
+    const scheduler::Limits now = scheduler::job_limits();
+    json_array limits;
+    for (const Limit& limit : LIMITS)
+        limits.push_back({{"field", limit.field},
+                          {"label", limit.label},
+                          {"note", limit.note},
+                          {"least", limit.least},
+                          {"most", limit.most},
+                          {"value", now.*limit.value}});
+    return {{"on", scheduler::scheduler_enabled()},
+            {"hold", scheduler::sched_boot_hold()},
+            {"net_blocked", scheduler::jobs_net_blocked()},
+            {"limits", limits}};
+}
+
+void save_scheduler() {
+    const bool on = ticked("scheduler_enable");
+    set("scheduler_enabled", on);
+    if (on) {
+        scheduler::ensure_job_user();
+        for (const scheduler::Job& job : scheduler::jobs_for())
+            if (job.enabled)
+                scheduler::job_reschedule(job.id);  // not what was due while it was off
+    }
+    log_warning("scheduler %s by %s", on ? "ENABLED" : "DISABLED", session().text("user"));
+    flash(t(on ? "sch_feat_on" : "sch_feat_off"));
+}
+
+void save_jobs_net() {
+    const bool blocked = ticked("jobs_net_block");
+    set("jobs_net_blocked", blocked);
+    log_warning("scheduler: internet for all scripts %s by %s",
+                blocked ? "BLOCKED" : "left to each user", session().text("user"));
+    flash(t(blocked ? "sch_net_blocked_msg" : "sch_net_allowed_msg"));
+}
+
+void save_job_limits() {
+    json_object limits;
+    for (const Limit& limit : LIMITS) {
+        const auto value = parse_int(sent(limit.field));
+        if (!value || *value < limit.least || *value > limit.most)
+            return flash(out_of_bounds(), "err");
+        limits[limit.field] = *value;
+    }
+    CONFIG.update([&](json_object& all) {
+        for (const auto& [key, value] : limits) all[key] = value;
+    });
+    save_config();
+    const scheduler::Limits now = scheduler::job_limits();
+    scheduler::trim_job_runs(now.runs_keep);
+    log_warning("scheduler limits set by %s: %ds/%dMB/%d%%, keep %d runs", session().text("user"),
+                now.timeout_s, now.mem_mb, now.cpu_pct, now.runs_keep);
+    flash(t("sch_lim_saved"));
+}
+
+}  // namespace zarn::settings

@@ -1,0 +1,366 @@
+#include "storage/ftp_accounts.h"
+
+#include <fcntl.h>
+#include <pwd.h>
+#include <shadow.h>
+#include <signal.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <optional>
+#include <set>
+
+#include "accounts/ftp_service.h"
+#include "accounts/users.h"
+#include "core/constants.h"
+#include "platform/files.h"
+#include "platform/log.h"
+#include "platform/process.h"
+#include "platform/text.h"
+#include "storage/groups.h"
+#include "storage/ownership.h"
+#include "storage/quota.h"
+
+namespace zarn::storage {
+namespace {
+
+using At = AccountError::At;
+
+std::mutex& accounts_lock() {
+    static std::mutex& lock = *new std::mutex;
+    return lock;
+}
+
+// What a tool said, or that it said nothing.
+std::string complaint(const RunResult& result) {
+    const std::string text = trim(result.err);
+    return text.empty() ? "unknown error" : text;
+}
+
+std::string reason_of(const std::exception& error) {
+    const auto refusal = dynamic_cast<const OsError*>(&error);
+    return refusal ? refusal->reason() : error.what();
+}
+
+// --- Who is signed in ---
+
+struct Process {
+    int id;
+    uid_t user;
+    std::string program;
+    // Of a scheduled job: its unit is named after the job account, whoever it runs as.
+    bool is_job() const {
+        try {
+            return read_file(format("/proc/%d/cgroup", id)).find(format("/%s-", JOB_USER)) !=
+                   std::string::npos;
+        } catch (const OsError&) {
+            return false;
+        }
+    }
+};
+
+// userdel looks too, but not at FTP sessions: it passes over whatever has another root.
+std::vector<Process> processes_of(const std::set<uid_t>& users) {
+    std::vector<Process> found;
+    for (const Entry& entry : list_folder("/proc")) {
+        const auto id = parse_int(entry.name);
+        if (!id) continue;
+        try {
+            Process process{int(*id), 0, ""};
+            bool ended = false, belongs = false;
+            for (const std::string& line :
+                 split(read_file("/proc/" + entry.name + "/status"), "\n")) {
+                const auto words = split_words(line);
+                if (words.size() < 2) continue;
+                if (words[0] == "Name:") process.program = words[1];
+                if (words[0] == "State:") ended = words[1] == "Z" || words[1] == "X";
+                if (words[0] != "Uid:") continue;
+                process.user = uid_t(parse_int(words[1]).value_or(0));
+                belongs = users.contains(process.user);
+                break;
+            }
+            if (belongs && !ended) found.push_back(process);
+        } catch (const OsError&) {
+            // It has just ended.
+        }
+    }
+    return found;
+}
+
+// Throws when somebody works as one of these accounts.
+void refuse_while_in_use(const std::vector<const FtpAccount*>& accounts, bool but_jobs = false) {
+    std::set<uid_t> users;
+    for (const FtpAccount* account : accounts) users.insert(account->uid);
+    for (const Process& process : processes_of(users)) {
+        if (but_jobs && process.is_job()) continue;
+        const auto account = std::find_if(accounts.begin(), accounts.end(),
+                                          [&](auto* each) { return each->uid == process.user; });
+        throw AccountError(At::user, format("user %s is signed in (%s, process %d)",
+                                            (*account)->name, process.program, process.id));
+    }
+}
+
+// --- Unix users ---
+
+struct User {
+    std::string name, home, shell, hash;
+    uid_t id;
+    gid_t group;
+};
+
+std::optional<User> find_user(const std::string& name) {
+    std::vector<char> buffer(65536);
+    passwd entry{}, *found = nullptr;
+    getpwnam_r(name.c_str(), &entry, buffer.data(), buffer.size(), &found);
+    if (!found) return {};
+    User user{name, entry.pw_dir, entry.pw_shell, "!", entry.pw_uid, entry.pw_gid};
+    spwd secret{}, *kept = nullptr;
+    getspnam_r(name.c_str(), &secret, buffer.data(), buffer.size(), &kept);
+    if (kept) user.hash = secret.sp_pwdp;
+    return user;
+}
+
+// Somebody can have given one number to several users by hand.
+bool is_taken(uid_t id) {
+    std::vector<char> buffer(65536);
+    passwd entry{}, *found = nullptr;
+    getpwuid_r(id, &entry, buffer.data(), buffer.size(), &found);
+    return found != nullptr;
+}
+
+void bring_back(const User& user) {
+    const RunResult made =
+        run({"useradd", "-M", "-d", user.home, "-s", user.shell, "-u", std::to_string(user.id),
+             "-g", std::to_string(user.group), user.name});
+    const RunResult result =
+        made.ok() ? run({"chpasswd", "-e"}, {.input = user.name + ":" + user.hash + "\n"}) : made;
+    if (!result.ok())
+        log_error("could not bring back the FTP account %s: %s", user.name, complaint(result));
+}
+
+// Why it couldn't be deleted; "" when it is gone.
+std::string delete_user(const std::string& name) {
+    const RunResult result = run({"userdel", name});
+    return result.ok() || !find_user(name) ? "" : complaint(result);
+}
+
+// --- Homes ---
+
+struct ClosedFolders {
+    std::mutex lock;
+    std::multiset<std::string> paths;
+};
+ClosedFolders& closed_folders() {
+    static ClosedFolders& folders = *new ClosedFolders;
+    return folders;
+}
+
+struct Home {
+    std::string path;
+    bool is_new = false;  // made for this account
+    std::string group = {};
+    bool belongs_to_another = false;  // then it stays as it is
+};
+
+// Makes the folder if need be and picks the group: that of the account which already owns the
+// place, else its tenant's.
+Home prepare_home(const std::string& path, const std::string& account) {
+    {
+        ClosedFolders& closed = closed_folders();
+        std::lock_guard lock(closed.lock);
+        for (const std::string& folder : closed.paths)
+            if (is_within(path, folder)) throw AccountError(At::folder, "It is being deleted");
+    }
+    Home home{path};
+    const Owners owners;
+    try {
+        home.is_new = make_folder(owners, path);
+    } catch (const OsError& error) {  // a file is in the way
+        throw AccountError(At::folder, error.reason());
+    }
+    const std::string incumbent = owners.owning_account(path);
+    if (!incumbent.empty() && incumbent != account) {
+        home.group = acct_group(incumbent);
+        home.belongs_to_another = !home.is_new;
+    } else {
+        const std::string tenant = owners.owning_tenant_of(path);
+        home.group = ensure_tenant_group(tenant.empty() ? account : tenant);
+    }
+    return home;
+}
+
+// Gives the folder to the account that lives there from now on, and all that lies in it.
+void move_in(const Home& home) {
+    if (home.belongs_to_another) return;
+    const Owners owners;
+    const Fd folder = open_real(home.path, O_PATH | O_DIRECTORY);
+    if (!give_to(folder, ownership_of(owners, home.path, Kind::folder))) throw_errno(home.path);
+    hand_over(owners, home.path);
+}
+
+// Somebody else's folder keeps its owner; the group, which both have, gets in.
+void share(const Home& home) {
+    const Fd folder = open_real(home.path, O_PATH | O_DIRECTORY);
+    const mode_t mode = ownership_of(Owners(), home.path, Kind::folder).mode;
+    if (::chmod(path_of(folder).c_str(), mode) != 0) throw_errno(home.path);
+}
+
+void leave(const Home& home) {
+    if (home.is_new) ::rmdir(Held(home.path).path.c_str());  // only when it is still empty
+}
+
+// --- Suspended tenants ---
+
+bool is_suspended(const std::string& home) {
+    return truthy(accounts::user_value(Owners().owning_tenant_of(home), "ftp_suspended"));
+}
+
+// Setting a password unlocks an account, so one of a tenant who is over quota is locked again
+// before any enforcement could look.
+void change_password(const std::string& account, const std::string& password,
+                     const std::string& home) {
+    with_quota_lock([&] {
+        const RunResult result = run({"chpasswd"}, {.input = account + ":" + password + "\n"});
+        if (is_suspended(home)) set_ftp_locked({account}, true);
+        if (!result.ok()) throw AccountError(At::password, complaint(result));
+    });
+}
+
+// An account of a suspended tenant is locked; it isn't any more once it lives elsewhere.
+void follow_suspension(const std::string& account, const std::string& from, const std::string& to) {
+    with_quota_lock([&] {
+        const bool suspended = is_suspended(to);
+        if (is_suspended(from) != suspended) set_ftp_locked({account}, suspended);
+    });
+}
+
+// --- Creating ---
+
+// Takes a half-made account back. What can't be deleted now stays listed, so that it can be later.
+AccountError taken_back(const std::string& name, const Home& home, AccountError error) {
+    error.left = delete_user(name);
+    if (error.left.empty()) userlist_remove(name);
+    leave(home);
+    return error;
+}
+
+// The list comes first: only from there can people delete what a power cut leaves half made.
+void make_user(const std::string& name, const Home& home) {
+    try {
+        userlist_add(name);
+    } catch (const OsError& error) {
+        leave(home);
+        throw AccountError(At::end, error.reason());
+    }
+    const RunResult result =
+        run({"useradd", "-M", "-d", home.path, "-s", NOLOGIN, "-g", home.group, name});
+    if (result.ok()) return;
+    const AccountError error(At::user, complaint(result));
+    constexpr int NAME_IN_USE = 9;
+    // With any other status it may have made the user all the same.
+    if (result.status != NAME_IN_USE) throw taken_back(name, home, error);
+    userlist_remove(name);
+    leave(home);
+    throw error;
+}
+
+}  // namespace
+
+bool is_host_user(const std::string& name) {
+    return find_user(name).has_value();
+}
+
+AccountChanges::AccountChanges() : lock_(accounts_lock()) {}
+
+void AccountChanges::create(const std::string& name, const std::string& password,
+                            const std::string& path) {
+    const Home home = prepare_home(path, name);
+    accounts::ensure_nologin_shell();
+    make_user(name, home);
+    try {
+        change_password(name, password, path);
+        // Last: what was there before must not go to somebody who is taken back.
+        home.belongs_to_another ? share(home) : move_in(home);
+    } catch (const AccountError& error) {
+        throw taken_back(name, home, error);
+    } catch (const std::exception& error) {
+        throw taken_back(name, home, AccountError(At::end, reason_of(error)));
+    }
+}
+
+void AccountChanges::move(const FtpAccount& account, const std::string& path) {
+    refuse_while_in_use({&account});
+    const Home home = prepare_home(path, account.name);
+    const RunResult result = run({"usermod", "-d", path, account.name});
+    if (!result.ok()) {
+        leave(home);
+        throw AccountError(At::user, complaint(result));
+    }
+    const std::string group = acct_group(account.name);
+    if (group != home.group) {
+        const RunResult regrouped = run({"usermod", "-g", home.group, account.name});
+        if (!regrouped.ok())
+            log_warning("usermod -g %s %s failed: %s", home.group, account.name,
+                        trim(regrouped.err));
+    }
+    try {
+        move_in(home);
+    } catch (const std::exception& error) {  // its backups would fail there
+        run({"usermod", "-d", account.home, "-g", group, account.name});
+        leave(home);
+        throw AccountError(At::user, reason_of(error));
+    }
+    take_from({account.uid}, Owners(), account.real_home);
+    follow_suspension(account.name, account.real_home, path);
+}
+
+void AccountChanges::set_password(const FtpAccount& account, const std::string& password) {
+    change_password(account.name, password, account.real_home);
+}
+
+void AccountChanges::remove(const std::vector<std::string>& names,
+                            const std::function<void()>& end_jobs) {
+    const Owners owners;
+    std::vector<const FtpAccount*> accounts;
+    for (const std::string& name : names)
+        if (const FtpAccount* account = owners.account(name); account && account->has_unix_user)
+            accounts.push_back(account);
+    refuse_while_in_use(accounts, bool(end_jobs));
+    if (end_jobs) end_jobs();
+
+    std::vector<User> gone;
+    try {
+        refuse_while_in_use(accounts);
+        for (const FtpAccount* account : accounts) {
+            const auto user = find_user(account->name);
+            if (!user) continue;
+            refuse_while_in_use({account});
+            if (const std::string why = delete_user(account->name); !why.empty())
+                throw AccountError(At::user, why);
+            gone.push_back(*user);
+        }
+    } catch (...) {
+        for (const User& user : gone) bring_back(user);
+        throw;
+    }
+    for (const std::string& name : names) userlist_remove(name);
+
+    // Whoever signed in during the last look: better a broken connection than a lost backup.
+    std::set<uid_t> users;
+    for (const User& user : gone)
+        if (!is_taken(user.id)) users.insert(user.id);
+    for (const Process& process : processes_of(users)) ::kill(process.id, SIGKILL);
+}
+
+ClosedFolder::ClosedFolder(std::string path) : path_(std::move(path)) {
+    std::lock_guard lock(closed_folders().lock);
+    closed_folders().paths.insert(path_);
+}
+
+ClosedFolder::~ClosedFolder() {
+    std::lock_guard lock(closed_folders().lock);
+    auto& paths = closed_folders().paths;
+    paths.erase(paths.find(path_));
+}
+
+}  // namespace zarn::storage

@@ -1,0 +1,59 @@
+// FTP accounts on the host: Unix users without a shell, each at home in a folder of the storage and
+// named in the FTP service's list. Every change is checked first, and taken back when it fails
+// half-way.
+#pragma once
+
+#include <functional>
+#include <mutex>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "storage/owners.h"
+
+namespace zarn::storage {
+
+bool is_host_user(const std::string& name);  // an FTP account or any other user
+
+// Why the host didn't do it, in its own words.
+struct AccountError : std::runtime_error {
+    enum class At { folder, user, password, end };
+    AccountError(At at, const std::string& reason) : std::runtime_error(reason), at(at) {}
+    At at;
+    std::string left = {};  // why the half-made account is still there; "" when it isn't
+};
+
+// Accounts are changed one after the other, by whoever holds one of these. What was read before
+// waiting for it, such as whose account a name is, may be wrong by now: read it again.
+class AccountChanges {
+  public:
+    AccountChanges();
+
+    // A home must be a real path that an account may have; it is made when it is missing. The
+    // account gets it with all that lies there, unless it already belongs to another account.
+    void create(const std::string& name, const std::string& password, const std::string& home);
+    void move(const FtpAccount& account, const std::string& home);
+    // The accounts of a suspended tenant stay locked.
+    void set_password(const FtpAccount& account, const std::string& password);
+
+    // Deletes all of them, or none: while somebody is signed in to one, a backup may be running.
+    // `end_jobs` is called once nothing but scheduled jobs holds them. Their files stay: delete
+    // them or call take_from(), before the users' numbers get other owners.
+    void remove(const std::vector<std::string>& names, const std::function<void()>& end_jobs = {});
+
+  private:
+    std::unique_lock<std::mutex> lock_;
+};
+
+// While one exists, no account gets a home in that folder: it is being deleted.
+class ClosedFolder {
+  public:
+    explicit ClosedFolder(std::string path);
+    ~ClosedFolder();
+    ClosedFolder(const ClosedFolder&) = delete;
+
+  private:
+    const std::string path_;
+};
+
+}  // namespace zarn::storage

@@ -1,0 +1,316 @@
+// Whole runs, in namespaces that stand in for the service manager's sandbox
+// (scripts/stand-in-unit).
+#include "scheduler/run.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <future>
+#include <thread>
+
+#include "core/constants.h"
+#include "core/settings.h"
+#include "platform/clock.h"
+#include "platform/files.h"
+#include "platform/process.h"
+#include "platform/text.h"
+#include "scheduler/loop.h"
+#include "scheduler/running.h"
+#include "scheduler/runs.h"
+#include "scheduler/units.h"
+#include "storage/owners.h"
+#include "support/mail_server.h"
+
+namespace zarn::scheduler {
+namespace {
+
+std::string at(const std::string& path) {
+    return join_path(STORAGE_ROOT, path);
+}
+std::string owner(const std::string& path) {
+    return trim(run({"stat", "-c", "%U:%G %a", at(path)}).out);
+}
+
+struct Runs : ::testing::Test {
+    static void SetUpTestSuite() { init_db(); }
+    void SetUp() override {
+        remove_tree(STORAGE_ROOT);
+        make_folders(at("alice"));
+        make_folders(at("bob"));
+        replace_file(at("bob/private.txt"), "bob's");
+        db([](Db& d) { d.script("DELETE FROM jobs; DELETE FROM job_runs"); });
+        CONFIG.update([](json_object& all) {
+            all = {{"scheduler_enabled", true},
+                   {"job_timeout_s", 30},
+                   {"web_users",
+                    {{"root1", {{"role", "admin"}}},
+                     {"alice", {{"role", "tenant"}, {"quota_gb", 1}, {"email", "a@b.example"}}},
+                     {"bob", {{"role", "tenant"}}}}}};
+        });
+    }
+
+    static Job add(const std::string& script, Job job = {}) {
+        static int count = 0;
+        job.id = format("job%d", ++count);
+        if (job.owner.empty()) job.owner = "alice";
+        if (job.name.empty()) job.name = job.id;
+        job.script = script;
+        job.interp = "sh";
+        job_add(job);
+        return job;
+    }
+    static JobRun start(const Job& job) {
+        EXPECT_EQ(take_slot(job), Slot::taken);
+        run_job(job, Trigger::manual);
+        EXPECT_FALSE(is_running(job.id));
+        const auto runs = job_runs(job.id);
+        return runs.empty() ? JobRun{} : runs[0];
+    }
+    static JobRun start(const std::string& script, Job job = {}) { return start(add(script, job)); }
+    static std::future<void> start_beside(const Job& job) {
+        EXPECT_EQ(take_slot(job), Slot::taken);
+        auto done = std::async(std::launch::async, [job] { run_job(job, Trigger::manual); });
+        while (running_units().empty() ||
+               !exists(join_path(owner_job_dir(job.owner), "state/" + job.id + "/begun")))
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        return done;
+    }
+};
+constexpr const char* LONG = "touch $STATE_DIR/begun; sleep 60";
+
+TEST_F(Runs, DeliverWhatAPastedScriptMakes) {
+    const std::string script =
+        "set -e\r\nmkdir -p a/b\r\necho one >report.txt\r\necho two >a/b/.hidden\r\n"
+        "ln -s /etc/passwd link\r\nln -s / root\r\nmkfifo pipe\r\n"
+        "echo \"$JOB_NAME $OUTPUT_DIR $(pwd) $HOME\"\r\necho x >>$STATE_DIR/count\r\n"
+        "wc -l <$STATE_DIR/count >&2\r\n";
+    const Job job = add(script, {.name = "Daily report", .output = "new/reports"});
+    JobRun result = start(job);
+    EXPECT_EQ(result.status, "ok") << result.err;
+    EXPECT_EQ(result.err, "1\n");
+    EXPECT_TRUE(
+        result.out.starts_with("Daily report /output /output /work\n\n[scheduler] "
+                               "transferred to new/reports: "))
+        << result.out;
+    EXPECT_EQ(read_file(at("alice/new/reports/report.txt")), "one\n");
+    EXPECT_EQ(read_file(at("alice/new/reports/a/b/.hidden")), "two\n");
+    for (const char* other : {"link", "root", "pipe"})
+        EXPECT_FALSE(lstat_of(at(std::string("alice/new/reports/") + other))) << other;
+
+    result = start(job);
+    EXPECT_EQ(result.err, "2\n") << "the state stays from run to run";
+    EXPECT_EQ(read_file(at("alice/new/reports/report (1).txt")), "one\n");
+    EXPECT_EQ(list_folder(owner_job_dir("alice")).size(), 1u) << "only the state is left";
+
+    Job replacing{.output = "new/reports", .replace_same = true};
+    make_folders(at("alice/new/reports/folder"));
+    ::symlink("../../../bob/private.txt", at("alice/new/reports/linked").c_str());
+    result = start("echo new >report.txt; echo new >linked; echo new >folder", replacing);
+    EXPECT_EQ(result.status, "ok") << result.err;
+    EXPECT_EQ(read_file(at("alice/new/reports/report.txt")), "new\n");
+    EXPECT_EQ(read_file(at("alice/new/reports/linked")), "new\n");
+    EXPECT_EQ(read_file(at("alice/new/reports/folder (1)")), "new\n");
+    EXPECT_EQ(read_file(at("bob/private.txt")), "bob's");
+}
+
+TEST_F(Runs, WorkAsTheAccountThatOwnsTheFolder) {
+    make_folders(at("alice/nas"));
+    ASSERT_TRUE(run({"useradd", "-M", "-d", at("alice/nas"), "-g", FTP_GROUP, "alice-nas"}).ok());
+    storage::userlist_add("alice-nas");
+    const JobRun result = start("id -un; mkdir sub; echo 1 >sub/a", {.output = "nas/daily"});
+    EXPECT_TRUE(result.out.starts_with("alice-nas\n")) << result.out << result.err;
+    EXPECT_EQ(owner("alice/nas/daily/sub"), "alice-nas:ftpbackup 750");
+    EXPECT_EQ(owner("alice/nas/daily/sub/a"), "alice-nas:ftpbackup 640");
+    storage::userlist_remove("alice-nas");
+    run({"userdel", "alice-nas"});
+}
+
+TEST_F(Runs, SeeNothingOfOthers) {
+    const Job other = add(LONG, {.owner = "bob"});
+    const auto running = start_beside(other);
+    const JobRun result = start(
+        format("ls -A %s %s %s 2>/dev/null; cat /etc/passwd; ls -A /run /dev/shm; touch /tmp/a "
+               "/var/tmp/b; ls $TEMP_DIR; touch /etc/x /script/x 2>/dev/null || echo kept",
+               STORAGE_ROOT, DATA_DIR, INSTALL_DIR));
+    stop_run(other.id, "the test is over");
+    running.wait();
+    const auto lines = split(replace_all(result.out, STORAGE_ROOT + ":\n", ""), "\n");
+    ASSERT_GT(lines.size(), 3u);
+    EXPECT_TRUE(lines[0].starts_with("root:x:0:0")) << result.out;
+    EXPECT_TRUE(lines[1].starts_with("vovirud:")) << result.out;
+    EXPECT_EQ(result.out.find("bob"), std::string::npos) << result.out;
+    EXPECT_TRUE(result.out.ends_with("\na\nb\nkept\n")) << result.out;
+}
+
+TEST_F(Runs, EndAsTheirScriptsDo) {
+    CONFIG.set("job_timeout_s", 5);
+    struct Case {
+        const char *script, *status;
+        int code;
+        const char* err;
+    };
+    for (const auto& [script, status, code, err] : std::vector<Case>{
+             {"echo 1 >a; echo oh >&2; exit 3", "exit-code", 3, "oh\n"},
+             {"echo 1 >a; kill -KILL $$", "exit-code", 255, ""},
+             {"echo 1 >a; sleep 60", "timeout", 1, ""},
+         }) {
+        const JobRun result = start(script);
+        EXPECT_EQ(result.status, status) << script;
+        EXPECT_EQ(result.exit_code, code) << script;
+        EXPECT_EQ(result.err, err) << script;
+        EXPECT_FALSE(exists(at("alice/a"))) << "only what went well is delivered";
+    }
+}
+
+TEST_F(Runs, AreStoppedWhenTheyBreakALimit) {
+    struct Case {
+        const char *script, *why;
+    };
+    for (const auto& [script, why] : std::vector<Case>{
+             {"head -c 40000000 /dev/zero; echo 1 >a; trap '' TERM; sleep 60",
+              "stopped: printed more than 32.0 MB"},
+             {"truncate -s 40M $STATE_DIR/a; sleep 60", "STATE_DIR exceeded its 32.0 MB limit"},
+             {"truncate -s 2G /var/tmp/a; sleep 60",
+              "would exceed the owner's storage quota (2.0 GB produced, 1.0 GB free)"},
+         }) {
+        const double begun = steady_now();
+        const JobRun result = start(script);
+        EXPECT_LT(steady_now() - begun, 15) << script;
+        EXPECT_EQ(result.status, "error") << script;
+        EXPECT_NE(result.err.find(why), std::string::npos) << result.err;
+        EXPECT_FALSE(exists(at("alice/a")));
+    }
+}
+
+TEST_F(Runs, ThatCantBeginSayWhy) {
+    replace_file(at("alice/big.sh"), std::string(size_t(JOB_SCRIPT_MAX) + 1, '#'));
+    replace_file(at("alice/fine.sh"), "echo fine");
+    ::mkfifo(at("alice/pipe.sh").c_str(), 0644);
+    const auto file = [](const char* path) { return Job{.kind = "file", .script = path}; };
+    struct Case {
+        Job job;
+        std::string script;
+        const char *status, *err;
+    };
+    for (const auto& [job, script, status, err] : std::vector<Case>{
+             {file(""), "fine.sh", "ok", ""},
+             {file(""), "big.sh", "error", "script file too large"},
+             {file(""), "pipe.sh", "error", "script file not found"},
+             {file(""), "../bob/private.txt", "error", "path escapes storage root"},
+             {{.output = "../bob"}, "echo", "error", "path escapes storage root"},
+             {{.owner = "root1", .output = "datastore7"},
+              "echo",
+              "error",
+              "output folder 'datastore7' uses a reserved datastore name"},
+             {{.owner = "root1", .output = ".zarn-jobs"},
+              "echo",
+              "error",
+              "path is not accessible"},
+         }) {
+        const JobRun result = start(script, job);
+        EXPECT_EQ(result.status, status) << script << job.output;
+        EXPECT_EQ(result.err, err) << script << job.output;
+    }
+    EXPECT_FALSE(exists(at("datastore7")));
+
+    ::truncate(at("alice/fine.sh").c_str(), (1 << 30) + 1);
+    EXPECT_EQ(start("echo").status, "skipped") << "over the quota";
+    remove_tree(at("alice"));
+    EXPECT_EQ(start("echo").status, "error");
+    EXPECT_FALSE(exists(at("alice"))) << "the home of a tenant who is gone isn't made anew";
+}
+
+TEST_F(Runs, DeliverAllOrNothingWithinTheQuota) {
+    const JobRun result = start("truncate -s 400M a; truncate -s 400M b; sleep 3",
+                                {.output = "", .replace_same = true});
+    EXPECT_EQ(result.status, "ok") << result.err;
+    const JobRun refused = start("truncate -s 200M a; truncate -s 30M c");
+    EXPECT_EQ(refused.status, "error");
+    EXPECT_EQ(refused.err,
+              "\n[scheduler] could not transfer output: storage quota exceeded — 230.0 MB "
+              "produced, 224.0 MB free\n");
+    EXPECT_FALSE(exists(at("alice/c")));
+}
+
+TEST_F(Runs, AtMostTwoAtOnceAndTheThirdStaysDue) {
+    const auto first = start_beside(add(LONG)), second = start_beside(add(LONG, {.owner = "bob"}));
+    const Job third = add("echo", {.next_run = now() - 1});
+    EXPECT_EQ(take_slot(third), Slot::none_free);
+    sched_tick();
+    EXPECT_EQ(job_get(third.id)->next_run, third.next_run);
+    EXPECT_TRUE(job_runs(third.id).empty());
+
+    // A tenant who is deleted takes his run along, and his account is free.
+    const double begun = steady_now();
+    EXPECT_EQ(delete_jobs_of("bob"), 1);
+    EXPECT_LT(steady_now() - begun, 10);
+    second.wait();
+    EXPECT_FALSE(exists(owner_job_dir("bob")));
+    EXPECT_TRUE(job_runs("job2").empty());
+
+    sched_tick();
+    for (int i = 0; i < 500 && job_runs(third.id).empty(); i++)
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    EXPECT_EQ(job_runs(third.id).size(), 1u);
+    EXPECT_GT(job_get(third.id)->next_run, now());
+    delete_jobs_of("alice");
+    first.wait();
+}
+
+TEST_F(Runs, OfAnEarlierPanelAreEndedFirst) {
+    const std::string folder = join_path(owner_job_dir("job-alice"), "job-1234");
+    make_folders(folder);
+    make_folders(job_state_dir("job-alice", "kept"));
+    auto unit = std::async(std::launch::async, [] {
+        return run({"systemd-run", "--unit=vovirud-old-1", "--property=User=vovirud",
+                    "--property=Group=vovirud", "--property=WorkingDirectory=/",
+                    "--property=RuntimeMaxSec=60", "/bin/sleep", "60"});
+    });
+    while (running_units().empty()) std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    list_leftovers();
+    const Job job = add("echo");
+    ASSERT_EQ(take_slot(job), Slot::taken);
+    auto next = std::async(std::launch::async, [&] { run_job(job, Trigger::manual); });
+    EXPECT_EQ(next.wait_for(std::chrono::seconds(1)), std::future_status::timeout);
+    clean_up();
+    next.wait();
+    unit.wait();
+    EXPECT_TRUE(running_units().empty());
+    EXPECT_FALSE(exists(folder));
+    EXPECT_TRUE(exists(job_state_dir("job-alice", "kept")));
+    EXPECT_EQ(job_runs(job.id).size(), 1u);
+}
+
+TEST_F(Runs, AFailureIsMailedOnceAnHour) {
+    testing::MailServer server;
+    CONFIG.set("smtp", {{"host", "127.0.0.1"},
+                        {"port", server.port()},
+                        {"security", "none"},
+                        {"from", "box@b.example"}});
+    const Job job = add("echo the reason >&2; exit 4", {.name = "Nightly", .notify_fail = true});
+    for (int i = 0; i < 2; i++) {
+        start(job);
+        for (int wait = 0; wait < 100 && server.received().empty(); wait++)
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    }
+    ASSERT_EQ(server.received().size(), 1u);
+    const std::string text = server.received()[0].text;
+    EXPECT_NE(text.find("Result: exit-code (exit code 4)"), std::string::npos) << text;
+    EXPECT_NE(text.find("the reason"), std::string::npos) << text;
+}
+
+TEST(Jobs, TheLimitOfAnOwnerHoldsUnderParallelRequests) {
+    init_db();
+    std::vector<std::future<void>> requests;
+    for (int i = 0; i < 8; i++)
+        requests.push_back(std::async(std::launch::async, [i] {
+            for (int n = 0; n < 8; n++)
+                job_add({.id = format("%d-%d", i, n), .owner = "many"}, JOBS_PER_OWNER);
+        }));
+    for (auto& request : requests) request.wait();
+    EXPECT_EQ(jobs_for("many").size(), size_t(JOBS_PER_OWNER));
+}
+
+}  // namespace
+}  // namespace zarn::scheduler
