@@ -4,45 +4,31 @@
 #include <fcntl.h>
 
 #include <algorithm>
-#include <map>
-#include <mutex>
 
 #include "core/constants.h"
 #include "core/show.h"
 #include "platform/files.h"
-#include "platform/log.h"
 #include "platform/text.h"
 #include "storage/datastores.h"
-#include "storage/groups.h"
 #include "storage/owners.h"
+#include "storage/ownership.h"
 #include "storage/paths.h"
 #include "storage/quota.h"
+#include "storage/usage.h"
 
 namespace zarn::scheduler {
 namespace {
-
-// Two jobs of one owner that end together must not fill the same room.
-std::mutex& lock_of(const std::string& owner) {
-    static std::mutex lock;
-    static auto& locks = *new std::map<std::string, std::mutex>;
-    std::lock_guard guard(lock);
-    return locks[owner];
-}
 
 // Makes what is missing of a real path, for whom it belongs to. The storage of a deleted tenant
 // isn't made anew.
 void make_output_folder(const std::string& jail, const std::string& folder) {
     if (!is_folder(jail)) throw ValueError("the owner has no storage folder");
-    for (size_t end = jail.size(); end < folder.size();) {
-        end = std::min(folder.find('/', end + 1), folder.size());
-        const std::string next = folder.substr(0, end);
-        if (is_folder(next)) continue;
-        if (parent_path(next) == STORAGE_ROOT && storage::is_datastore_name(base_name(next)))
-            throw ValueError(
-                format("output folder %r uses a reserved datastore name", base_name(next)));
-        make_folders(next);
-        storage::give_to(next, storage::ownership_for(storage::Owners(), next, 0750));
-    }
+    if (is_folder(folder)) return;
+    std::string top = folder;
+    while (top != STORAGE_ROOT && parent_path(top) != STORAGE_ROOT) top = parent_path(top);
+    if (!is_folder(top) && storage::is_datastore_name(base_name(top)))
+        throw ValueError(format("output folder %r uses a reserved datastore name", base_name(top)));
+    storage::make_folder(storage::Owners(), folder);
 }
 
 struct Produced {
@@ -64,15 +50,16 @@ std::vector<Produced> files_in(const std::string& folder) {
     return files;
 }
 
-void check_room(const std::string& owner, const std::vector<Produced>& files) {
-    const auto room = storage::quota_remaining(owner);
-    if (!room) return;
+uint64_t size_of(const std::vector<Produced>& files) {
     uint64_t total = 0;
     for (const Produced& file : files) total += file.size;
-    const uint64_t free = uint64_t(std::max<int64_t>(0, *room));
-    if (total > free)
-        throw QuotaExceeded(format("storage quota exceeded — %s produced, %s free",
-                                   human(double(total)), human(double(free))));
+    return total;
+}
+
+[[noreturn]] void refuse_for_quota(const std::string& owner, uint64_t total) {
+    const int64_t free = std::max<int64_t>(0, storage::quota_remaining(owner).value_or(0));
+    throw QuotaExceeded(format("storage quota exceeded — %s produced, %s free",
+                               human(double(total)), human(double(free))));
 }
 
 Spool open_produced(const Fd& folder, const Produced& file) {
@@ -99,8 +86,10 @@ std::vector<std::string> publish_outputs(const Job& job, const std::string& prod
     const auto files = files_in(produced);
     if (files.empty()) return {};
 
-    std::lock_guard lock(lock_of(job.owner));
-    check_room(job.owner, files);
+    // Held until all is in place: two jobs that end together can't fill the same room.
+    storage::Reservation room = storage::room_for(job.owner);
+    if (const uint64_t total = size_of(files); !room.reserve(total))
+        refuse_for_quota(job.owner, total);
     const storage::Owners owners;
     const Fd source = open_real(produced, O_PATH | O_DIRECTORY);
     using Publish = Published (*)(Spool, const std::string&, const std::string&, const Ownership&);
@@ -114,9 +103,10 @@ std::vector<std::string> publish_outputs(const Job& job, const std::string& prod
         storage::refuse_private_area(join_path(folder, file.name));
         Spool spool = open_produced(source, file);
         const uint64_t size = spool.size;
-        const Published published = place(std::move(spool), folder, file.name,
-                                          storage::ownership_for(owners, folder, 0640));
-        storage::quota_stored(job.owner, size);
+        const Published published =
+            place(std::move(spool), folder, file.name,
+                  storage::ownership_of(owners, join_path(folder, file.name), storage::Kind::file));
+        storage::count_stored(folder, size);
         names.push_back(file.folder.empty() ? published.name : file.folder + "/" + published.name);
     }
     return names;

@@ -67,8 +67,7 @@ void add_fences(Properties& unit) {
 
 // Later mounts lie on top of earlier ones only where they are deeper: the order doesn't matter.
 void add_mounts(Properties& unit, const RunFolders& folders) {
-    unit.add("InaccessiblePaths=%s", DATA_DIR);
-    for (const std::string& hidden : {std::string(USERLIST_FILE), INSTALL_DIR,
+    for (const std::string& hidden : {DATA_DIR, INSTALL_DIR, std::string(USERLIST_FILE),
                                       std::string("/etc/passwd-"), std::string("/etc/group-")})
         unit.add("InaccessiblePaths=-%s", hidden);
     unit.add("TemporaryFileSystem=%s:ro", STORAGE_ROOT);

@@ -105,7 +105,7 @@ Response vault_delete(const std::string& bid) {
         }
         remove_member(index, bid);
     });
-    storage::count_again(vault_dir());
+    storage::count_again(vault->folder);
     return redirect(url_for("vault_page"));
 }
 

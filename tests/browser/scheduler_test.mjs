@@ -1,0 +1,50 @@
+// A tenant pastes a script, has it run, and finds what it made and said.
+import assert from "node:assert/strict";
+import { mkdirSync, readFileSync } from "node:fs";
+import { panelTest, user } from "./panel.mjs";
+
+panelTest("from a pasted script to its files", { scheduler_enabled: true, web_users: { acme: user("acme") } }, async (panel) => {
+  mkdirSync(`${panel.storage}/acme/reports`, { recursive: true });
+  const page = await panel.open("/scheduler", { user: "acme" });
+  await panel.picture(page, "scheduler-none");
+  await page.click("text=New job");
+  await page.fill("[name=name]", "Nightly report");
+  await page.fill("[name=script_text]", "\n\necho working\nsleep 3\necho done >result.txt\n");
+  await page.selectOption("[name=interp]", "sh");
+  await page.selectOption("[name=output]", { label: "— reports" });
+  await page.check("[value=weekly]");
+  await page.selectOption("[name=sched_dow]", "4");
+  await panel.picture(page, "scheduler-edit");
+  await page.click("text=Save job");
+  await page.waitForSelector("text=Every Friday at 02:00");
+  const stored = () => page.evaluate(() => document.querySelector("[name=script_text]").value);
+
+  await page.click(".tools >> text=Edit");
+  const script = await stored();
+  assert.ok(script.startsWith("\n\necho"), JSON.stringify(script));
+  await page.click("text=Save job");
+  await page.click(".tools >> text=Edit");
+  assert.equal(await stored(), script);
+
+  await page.goto("/scheduler");
+  await page.click("text=Run now");
+  await page.waitForSelector("#running:not([hidden])");
+  await panel.picture(page, "scheduler-running");
+  await page.waitForSelector("td >> text=Success");  // by itself
+  assert.equal(readFileSync(`${panel.storage}/acme/reports/result.txt`, "utf8"), "done\n");
+  await panel.picture(page, "scheduler-runs");
+  await page.click("text=Open log");
+  await page.waitForSelector("text=transferred to reports: result.txt");
+  await panel.picture(page, "scheduler-log");
+  await page.goto("/scheduler");
+  await panel.picture(page, "scheduler");
+  page.on("dialog", (dialog) => dialog.accept());
+  await page.click(".tools >> text=Delete");
+  await page.waitForSelector("text=Job deleted.");
+
+  const admin = await panel.open("/settings", { user: "admin" });
+  await admin.fill("[name=job_timeout_s]", "60");
+  await admin.click("#scheduler form:last-of-type button");
+  await admin.waitForSelector("text=Sandbox limits saved.");
+  await admin.locator("#scheduler").screenshot({ path: `${process.env.ZARN_PICTURES}/scheduler-card.png` });
+});
