@@ -1,5 +1,4 @@
 // Brings what older versions have stored up to the rules of this one.
-#include <dirent.h>
 #include <fcntl.h>
 
 #include <set>
@@ -13,9 +12,10 @@
 #include "platform/log.h"
 #include "platform/text.h"
 #include "storage/groups.h"
-#include "storage/ownership.h"
 #include "storage/owners.h"
+#include "storage/ownership.h"
 #include "storage/quota.h"
+#include "storage/usage.h"
 #include "storage/vault_names.h"
 #include "update/repairs.h"
 
@@ -38,7 +38,7 @@ std::vector<OverQuota> over_by_their_vault() {
         folders.push_back(join_path(STORAGE_ROOT, tenant));
         folders.push_back(storage::vault_dir_for(tenant));
     }
-    const auto sizes = measure_folders(folders);
+    const auto sizes = storage::usage_of(folders, storage::Age::now);
     std::vector<OverQuota> found;
     for (size_t i = 0; i < limited.size(); i++) {
         auto [tenant, copies, cap] = limited[i];
@@ -67,14 +67,15 @@ void grant_grace(const std::vector<OverQuota>& tenants, int days) {
 }
 
 // One entry of an account's home. False when it isn't root's, or a link.
-bool give_back(const WalkEntry& entry, const Ownership& owner) {
+bool give_back(const storage::Owners& owners, const std::string& path, const WalkEntry& entry) {
     // Its owner can exchange it for a link at any moment: what is opened here is what changes
     // hands.
     const Fd file(::openat(entry.folder, entry.name.data(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
     struct stat status {};
     if (!file || ::fstat(file.get(), &status) != 0) throw_errno();
     if (status.st_uid != 0 || S_ISLNK(status.st_mode)) return false;
-    if (!storage::give_to(file, owner)) throw_errno();
+    const auto kind = S_ISDIR(status.st_mode) ? storage::Kind::folder : storage::Kind::file;
+    if (!storage::give_to(file, storage::ownership_of(owners, path, kind))) throw_errno();
     return true;
 }
 
@@ -108,13 +109,11 @@ std::string repair_web_folder_owners() {
             homes.insert(account.real_home);
     int count = 0;
     for (const std::string& home : homes) {
-        const Ownership file = ownership_of(owners, join_path(home, "x"), storage::Kind::file),
-                        folder = ownership_of(owners, join_path(home, "x"), storage::Kind::folder);
         walk_tree(home, false, [&](const WalkEntry& entry) {
             const std::string path = join_path(home, entry.path);
             if (homes.contains(path)) return false;  // another account's, whose turn comes
             try {
-                count += give_back(entry, entry.type == DT_DIR ? folder : file);
+                count += give_back(owners, path, entry);
             } catch (const OsError& error) {
                 log_warning("repair: could not re-own %s: %s", valid_utf8(path), error);
             }

@@ -9,6 +9,7 @@
 #include "core/constants.h"
 #include "core/release.h"
 #include "core/settings.h"
+#include "host/certificates.h"
 #include "platform/clock.h"
 #include "platform/fetch.h"
 #include "platform/files.h"
@@ -72,6 +73,14 @@ void raise_replay_floor() {
     save_config();
 }
 
+void refresh_web_redirects() {
+    try {
+        host::ensure_web_redirects();
+    } catch (const std::exception& error) {
+        log_warning("post-update web-redirects: %s", error);
+    }
+}
+
 }  // namespace
 
 void install_release(const std::string& folder, const std::string& version) {
@@ -128,6 +137,7 @@ void finalize_update() {
         ::unlink(UPDATE_MARKER.c_str());
     }
     log_warning("self-update to v%s finalized (rollback point released)", APP_VERSION);
+    start_thread("web-redirects", refresh_web_redirects);
 }
 
 }  // namespace zarn::update
