@@ -20,6 +20,7 @@
 #include "platform/log.h"
 #include "platform/server.h"
 #include "platform/throw_sites.h"
+#include "reports/help.h"
 #include "routes.h"
 #include "scheduler/loop.h"
 #include "scheduler/sandbox.h"
@@ -45,6 +46,7 @@ const std::vector<BootStep>& boot_steps() {
     static const std::vector<BootStep> steps = {
         {"update", update::update_finalize_boot},
         {"boot repairs", update::start_boot_repairs},
+        {"help book", reports::start_help_prewarm},
         {"IPv6 switch", host::apply_ipv6_state_at_boot, true},
         {"firewall", host::fw_restore_on_boot, true},
         {"public download host", host::ensure_public_dl_boot, true},

@@ -25,6 +25,8 @@
 #include "pwmanager/owner_page.h"
 #include "pwmanager/sync_api.h"
 #include "reports/dashboard.h"
+#include "reports/help.h"
+#include "reports/reports.h"
 #include "scheduler/job_form.h"
 #include "scheduler/job_pages.h"
 #include "scheduler/run_pages.h"
@@ -83,9 +85,9 @@ std::vector<Route> routes() {
         {"/change-password", GET | POST, {login_required}, "change_password", handler(web::change_password), OWES_PASSWORD | OWES_TERMS},
         {"/lang/<code>", GET, {}, "set_lang", handler(web::set_lang), OWES_ANYTHING},
         {"/", GET, {login_required}, "index", handler(reports::index)},
-        {"/reports", GET, {admin_required}, "reports"},
-        {"/reports/pdf", GET, {admin_required}, "reports_pdf"},
-        {"/reports/users.csv", GET, {admin_required}, "reports_users_csv"},
+        {"/reports", GET, {admin_required}, "reports", handler(reports::reports)},
+        {"/reports/pdf", GET, {admin_required}, "reports_pdf", handler(reports::reports_pdf)},
+        {"/reports/users.csv", GET, {admin_required}, "reports_users_csv", handler(reports::reports_users_csv)},
         {"/users/add", POST, {login_required}, "add_user", handler(admin::add_user)},
         {"/users/delete", POST, {login_required}, "del_user", handler(admin::del_user)},
         {"/users/reset", POST, {login_required}, "reset_pw", handler(admin::reset_pw)},
@@ -146,8 +148,8 @@ std::vector<Route> routes() {
         {"/cast/log", GET, {login_required}, "cast_log", handler(media::cast_log)},
         {"/upload", POST, {login_required}, "upload", handler(files::upload)},
         {"/upload_url", POST, {login_required}, "upload_url", handler(files::upload_url)},
-        {"/help", GET, {login_required}, "help_page"},
-        {"/help.pdf", GET, {login_required}, "help_pdf"},
+        {"/help", GET, {login_required}, "help_page", handler(reports::help_page)},
+        {"/help.pdf", GET, {login_required}, "help_pdf", handler(reports::help_pdf)},
         {"/vault", GET, {login_required}, "vault_page", handler(vault::vault_page)},
         {"/vault/create", POST, {login_required}, "vault_create", handler(vault::vault_create)},
         {"/vault/unlock", POST, {login_required}, "vault_unlock", handler(vault::vault_unlock)},

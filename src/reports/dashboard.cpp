@@ -3,6 +3,7 @@
 
 #include "core/show.h"
 #include "core/texts.h"
+#include "reports/figures.h"
 #include "storage/quota.h"
 #include "storage/quota_mail.h"
 #include "storage/sizes.h"
@@ -12,10 +13,6 @@
 
 namespace zarn::reports {
 namespace {
-
-std::string or_dash(const json& text) {
-    return text_of(text).empty() ? "—" : text_of(text);
-}
 
 // The user's own last sign-ins, newest first.
 json_array my_sign_ins(const std::string& user) {
