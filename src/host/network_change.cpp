@@ -78,15 +78,31 @@ void write_resolv_conf(const std::string& dns) {
     }
 }
 
-// Waits for it, but not for ever: a network without an answer keeps its restart busy for minutes.
-void restart_network() {
+// Waits for each step, but not for ever: a network without an answer keeps its restart busy for
+// minutes.
+void attempt(const std::vector<std::string>& command) {
     try {
-        const auto result =
-            run({"systemctl", "restart", "networking"}, {.timeout = std::chrono::minutes(1)});
+        const auto result = run(command, {.timeout = std::chrono::minutes(1)});
         if (!result.ok()) log_warning("network: restart failed: %s", trim(result.err));
     } catch (const std::exception& error) {
         log_warning("network: restart failed: %s", error);
     }
+}
+
+// ifupdown takes an interface down by its new settings, and so leaves behind what the former ones
+// brought up: an address that would confirm a change which has none of its own, or a DHCP client
+// that takes the new address away when its lease ends. Both go first.
+void restart_network(const std::string& iface) {
+    static std::mutex& one_at_a_time = *new std::mutex;
+    std::lock_guard hold(one_at_a_time);
+    std::string unit = iface;
+    try {
+        unit = trim(run({"systemd-escape", iface}).out);
+    } catch (const OsError&) {  // most names are the same
+    }
+    attempt({"systemctl", "stop", format("ifup@%s.service", unit)});
+    attempt({"ip", "-4", "addr", "flush", "dev", iface});
+    attempt({"systemctl", "restart", "networking"});
 }
 
 void in_background(const std::string& name, std::chrono::milliseconds after,
@@ -136,7 +152,8 @@ NetChange net_apply_with_deadman(const NetConfig& config) {
     in_background("net-revert", std::chrono::seconds(NET_REVERT_SECS),
                   [token] { net_revert(token); });
     // The answer to whoever asked for it leaves over the old address.
-    in_background("net-apply", std::chrono::milliseconds(1300), restart_network);
+    in_background("net-apply", std::chrono::milliseconds(1300),
+                  [iface = config.iface] { restart_network(iface); });
     log_warning("network: applied %s on %s (%ds to confirm)", config.mode, config.iface,
                 NET_REVERT_SECS);
     const bool is_static = config.mode == "static";
@@ -144,9 +161,11 @@ NetChange net_apply_with_deadman(const NetConfig& config) {
 }
 
 void net_revert(const std::string& token) {
+    std::string iface;
     {
         std::lock_guard hold(change.lock);
         if (token != change.token) return;
+        iface = text_of(member(read_marker(), "iface"));
         change.token.clear();
         try {
             restore_copies();
@@ -155,7 +174,7 @@ void net_revert(const std::string& token) {
             log_warning("network: revert write failed: %s", error);
         }
     }
-    restart_network();
+    restart_network(iface);
     log_warning("network: no confirmation within %ds — reverted", NET_REVERT_SECS);
 }
 
@@ -183,11 +202,12 @@ Response net_confirm_route() {
 }
 
 void net_restore_on_boot() {
-    if (!net_change_pending()) return;
+    const json marker = read_marker();
+    if (!truthy(marker)) return;
     try {
         if (lstat_of(NET_BAK)) {
             restore_copies();
-            restart_network();
+            restart_network(text_of(member(marker, "iface")));
             log_warning("network: reverted an unconfirmed change at boot");
         }
         remove_file(NET_MARKER);
