@@ -124,6 +124,19 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     assert.equal(await status(open + "/dl/none", "--interface", stranger), "000");
     assert.equal(await status(open + "/dl/none", "--interface", friend), "000");
   });
+  await t.test("an update renews the site of an older release, and certificates that took port 80 for themselves", async () => {
+    const site = "/etc/apache2/sites-available/zarnstorage.conf", renewal = "/etc/letsencrypt/renewal/box.example.conf";
+    const [mark] = inside("head", "-n", "1", site).split("\n");
+    const { version } = JSON.parse(run("curl", "-sk", `${url}/healthz`));
+    inside("sh", "-c", `sed -i 1d ${site}; mkdir -p /etc/letsencrypt/renewal; rm /etc/cron.d/zarnstorage-certbot
+      printf '[renewalparams]\\nauthenticator = standalone\\n' >${renewal}
+      echo '{"old":"/opt/zarnstorage.bak","new":"/opt/zarnstorage","version":"${version}"}' >/etc/quenlo/update_pending.json
+      systemctl restart quenlo`);
+    await until(() => inside("sh", "-c", `head -n 1 ${site}; ls /etc/cron.d | grep zarn || true`), `${mark}\nzarnstorage-certbot\n`, 60);
+    assert.match(inside("cat", renewal), /authenticator = webroot/);
+    inside("test", "-e", `${site}.bak`);
+    await until(() => status(`${url}/healthz`), "200", 10);
+  });
   await t.test("purging the package takes all of it away", () => {
     inside("apt-get", "purge", "-y", "zarnstorage");
     assert.equal(inside("sh", "-c", "find /etc -path /etc/quenlo -prune -o -name '*zarn*' -print").trim().split("\n")
