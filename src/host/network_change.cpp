@@ -58,11 +58,15 @@ void save_copies() {
 void restore_copies() {
     if (!lstat_of(NET_BAK)) return;
     copy_entry(NET_BAK, NET_CONF);
-    // Some protect their resolvers against every change: what is the same already stays alone.
     const auto saved = lstat_of(RESOLV_BAK);
-    if (saved && (S_ISLNK(saved->st_mode) || !is_file(RESOLV_CONF) ||
-                  read_file(RESOLV_BAK) != read_file(RESOLV_CONF)))
-        copy_entry(RESOLV_BAK, RESOLV_CONF);
+    try {
+        // Some protect their resolvers against every change: what is the same already stays alone.
+        if (saved && (S_ISLNK(saved->st_mode) || !is_file(RESOLV_CONF) ||
+                      read_file(RESOLV_BAK) != read_file(RESOLV_CONF)))
+            copy_entry(RESOLV_BAK, RESOLV_CONF);
+    } catch (const OsError& error) {  // the address matters more
+        log_warning("network: revert write failed: %s", error);
+    }
 }
 
 void write_resolv_conf(const std::string& dns) {
@@ -149,8 +153,10 @@ NetChange net_apply_with_deadman(const NetConfig& config) {
         write_resolv_conf(config.dns);
         change.token = token;
     }
-    in_background("net-revert", std::chrono::seconds(NET_REVERT_SECS),
-                  [token] { net_revert(token); });
+    in_background("net-revert", std::chrono::seconds(NET_REVERT_SECS), [token] {
+        // Somebody may be locked out: again, until it works.
+        while (!net_revert(token)) std::this_thread::sleep_for(std::chrono::seconds(10));
+    });
     // The answer to whoever asked for it leaves over the old address.
     in_background("net-apply", std::chrono::milliseconds(1300),
                   [iface = config.iface] { restart_network(iface); });
@@ -160,22 +166,24 @@ NetChange net_apply_with_deadman(const NetConfig& config) {
     return {token, is_static ? config.cidr.substr(0, config.cidr.find('/')) : "", ""};
 }
 
-void net_revert(const std::string& token) {
+bool net_revert(const std::string& token) {
     std::string iface;
     {
         std::lock_guard hold(change.lock);
-        if (token != change.token) return;
+        if (token != change.token) return true;
         iface = text_of(member(read_marker(), "iface"));
-        change.token.clear();
         try {
             restore_copies();
             remove_file(NET_MARKER);
-        } catch (const OsError& error) {  // the next start tries again
+        } catch (const OsError& error) {
             log_warning("network: revert write failed: %s", error);
+            return false;
         }
+        change.token.clear();
     }
     restart_network(iface);
     log_warning("network: no confirmation within %ds — reverted", NET_REVERT_SECS);
+    return true;
 }
 
 bool net_confirm(const std::string& token) {

@@ -98,6 +98,7 @@ TEST_F(Network, AChangeThatCantBeWrittenLeavesTheEarlierOneWaiting) {
     const std::string text = read_file(NET_CONF);
     ASSERT_TRUE(run({"chattr", "+i", NET_CONF}).ok());
     const auto second = net_apply_with_deadman({"eth7", "dhcp"});
+    EXPECT_FALSE(net_revert(first.token)) << "it is tried again";
     run({"chattr", "-i", NET_CONF});
     EXPECT_EQ(second.token, "");
     EXPECT_TRUE(second.error.starts_with("cannot write network config: ")) << second.error;
