@@ -75,7 +75,9 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     await page.goto("/settings");
     const form = { form: "firewall", fw_enable: "on", allow: "fd77::1" };
     const headers = { "X-CSRF-Token": await page.getAttribute("meta[name=csrf-token]", "content") };
-    await Promise.all([apply("fd77::1"), ...[1, 2].map(() => page.request.post("/settings", { form, headers }))]);
+    const others = [1, 2].map(() => page.request.post("/settings", { form, headers }));
+    await apply("fd77::1");
+    for (const other of others) assert.match(await (await other).text(), /Confirm you are still connected/);
     await page.waitForSelector("text=Firewall rules applied and confirmed.");
     await page.waitForURL("**/settings");
     assert.equal(await guests(), friends);

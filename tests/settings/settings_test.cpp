@@ -26,7 +26,9 @@ json saved(const Panel& panel, std::string_view key) {
 TEST(Settings, ATenantSeesAndChangesTheOwnAccountAlone) {
     Panel panel({{"web_users", {{"alice", Panel::user("alice", "tenant")}}}});
     Client alice = panel.signed_in("alice"), other = panel.signed_in("alice");
+    const auto commands = panel.commands();
     const auto page = alice.get("/settings");
+    EXPECT_EQ(panel.commands(), commands) << "the host is nothing to a tenant";
     EXPECT_TRUE(page.has("My account"));
     EXPECT_FALSE(page.has("SMTP"));
 
