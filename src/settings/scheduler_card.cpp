@@ -72,7 +72,7 @@ void save_scheduler() {
     const bool on = ticked("scheduler_enable");
     set("scheduler_enabled", on);
     if (on) {
-        scheduler::ensure_job_user();
+        scheduler::ensure_job_users();
         for (const scheduler::Job& job : scheduler::jobs_for())
             if (job.enabled)
                 scheduler::job_reschedule(job.id);  // not what was due while it was off
