@@ -1,7 +1,10 @@
 #include <gtest/gtest.h>
 
 #include "accounts/passwords.h"
+#include "core/constants.h"
 #include "platform/clock.h"
+#include "platform/files.h"
+#include "platform/process.h"
 #include "support/mail_server.h"
 #include "support/panel.h"
 
@@ -110,6 +113,18 @@ TEST(Settings, NumbersAndAddressesAreKeptWithinTheirBounds) {
               "upload_link_hours",
               7.5,
               "Upload links disabled (default 7.5 h)."},
+             {{{"form", "upload_links"}, {"upload_link_hours", "nan"}},
+              "upload_link_hours",
+              48,
+              "Upload links disabled (default 48 h)."},
+             {{{"form", "upload_links"}, {"upload_link_hours", "-inf"}},
+              "upload_link_hours",
+              1,
+              "Upload links disabled (default 1 h)."},
+             {{{"form", "upload_links"}, {"upload_link_hours", "x"}},
+              "upload_link_hours",
+              24,
+              "Upload links disabled (default 24 h)."},
              {{{"form", "session_timeout"},
                {"session_timeout_enable", "on"},
                {"session_timeout_min", "2000"}},
@@ -149,6 +164,102 @@ TEST(Settings, GraceIsGivenToTenantsWhoseVaultCountsNow) {
     EXPECT_NEAR(users.at("alice").at("quota_grace_until").to_number<double>(), now() + 90 * 86400,
                 60);
     EXPECT_FALSE(users.at("bob").as_object().contains("quota_grace_until"));
+}
+
+const std::vector<std::string> FORMS{"email",           "password",
+                                     "session_timeout", "letsencrypt",
+                                     "ftptls",          "smtp",
+                                     "smtptest",        "cast",
+                                     "dllink",          "streaming_feat",
+                                     "public_dl",       "upload_links",
+                                     "scheduler_feat",  "jobs_net",
+                                     "job_limits",      "logging",
+                                     "publicurl",       "quotagrace",
+                                     "check_update",    "timezone",
+                                     "ntpsync",         "ntp",
+                                     "network",         "firewall"};
+
+// The forms that a page lacks.
+std::vector<std::string> missing(const testing::Reply& page) {
+    std::vector<std::string> names;
+    for (const std::string& name : FORMS)
+        if (!page.has("name=\"form\" value=\"" + name + "\"")) names.push_back(name);
+    return names;
+}
+
+TEST(Settings, AHangingHostTakesNothingFromThePage) {
+    // Programs of this test's own come before the host's.
+    const testing::TempFolder programs;
+    const std::string path = getenv("PATH");
+    setenv("PATH", (programs.path + ":" + path).c_str(), 1);
+    Panel panel;
+    setenv("PATH", path.c_str(), 1);
+    Client admin = panel.signed_in("admin");
+    EXPECT_EQ(missing(admin.get("/settings")), std::vector<std::string>());
+
+    for (const char* name : {"systemctl", "ntpctl", "openssl", "iptables-save", "ip6tables-save",
+                             "ip", "timedatectl", "vsftpd"})
+        replace_file(programs / name, "#!/bin/sh\nsleep 98765 & wait\n", 0755);
+    const double before = steady_now();
+    EXPECT_EQ(missing(admin.get("/settings")), std::vector<std::string>());
+    EXPECT_GT(steady_now() - before, 1) << "nothing was asked";
+    EXPECT_LT(steady_now() - before, 8);
+    EXPECT_EQ(run({"pgrep", "-f", "sleep 98765"}).out, "") << "left behind";
+    EXPECT_EQ(save(admin, {{"form", "cast"}, {"cast_app_id", "X"}}), "Cast settings saved.");
+}
+
+TEST(Settings, ValuesOfTheWrongKindCanBeReplaced) {
+    for (const json& wrong : std::vector<json>{"text", 7, {1, 2}, {{"a", 1}}}) {
+        json_object all;
+        for (const char* key : {"smtp",
+                                "cast_app_id",
+                                "le_domain",
+                                "le_email",
+                                "allow_plain_ftp",
+                                "ntp_servers",
+                                "timezone",
+                                "fw_allow",
+                                "public_dl_port",
+                                "upload_link_hours",
+                                "dl_link_hours",
+                                "logging_enabled",
+                                "streaming_enabled",
+                                "scheduler_enabled",
+                                "jobs_net_blocked",
+                                "public_url",
+                                "quota_grace_days",
+                                "quota_vault_notice",
+                                "session_timeout_min",
+                                "job_timeout_s",
+                                "job_mem_mb",
+                                "job_cpu_pct",
+                                "job_runs_keep",
+                                "update_checked_at",
+                                "update_fail_count",
+                                "update_last_ok"})
+            all[key] = wrong;
+        Panel panel(all);
+        Client admin = panel.signed_in("admin");
+        EXPECT_EQ(missing(admin.get("/settings")), std::vector<std::string>()) << wrong;
+        EXPECT_EQ(save(admin, {{"form", "smtp"}, {"host", "mail"}}), "Mail settings saved.");
+        EXPECT_EQ(saved(panel, "smtp").at("host"), "mail");
+    }
+}
+
+TEST(Settings, TheFtpChoiceIsWhatTheServiceWillStartWith) {
+    const std::string before = exists(VSFTPD_CONF) ? read_file(VSFTPD_CONF) : "";
+    replace_file(VSFTPD_CONF, "force_local_logins_ssl=YES\n");
+    Panel panel;
+    Client admin = panel.signed_in("admin");
+    panel.answer("systemctl", "echo no such user >&2; exit 1");
+    EXPECT_EQ(save(admin, {{"form", "ftptls"}, {"allow_plain_ftp", "on"}}),
+              "Saved, but vsftpd restart failed: no such user");
+    EXPECT_EQ(saved(panel, "allow_plain_ftp"), true) << "the file says so";
+    remove_file(VSFTPD_CONF);
+    EXPECT_EQ(save(admin, {{"form", "ftptls"}}),
+              "Could not read /etc/vsftpd.conf: No such file or directory");
+    EXPECT_EQ(saved(panel, "allow_plain_ftp"), true);
+    replace_file(VSFTPD_CONF, before);
 }
 
 }  // namespace
