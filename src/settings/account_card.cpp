@@ -52,6 +52,7 @@ void save_own_password() {
 }  // namespace
 
 const Card cards::account{
+    .icon = "users",
     .title = "my_account",
     .also = {"change_password", "choose_language"},
     .values = account_values,

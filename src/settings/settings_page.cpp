@@ -19,7 +19,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 // Longer than any command of a card may take.
-constexpr std::chrono::seconds PATIENCE(8);
+constexpr std::chrono::seconds PATIENCE(7);
 
 struct Entry {
     std::string name;

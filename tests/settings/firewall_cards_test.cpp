@@ -88,14 +88,17 @@ TEST(PublicPortCard, RefusesPortsOfTheBoxAndGoesBackWhenApacheDoesntFollow) {
 
     // Apache as far as it matters here: it listens where its site says.
     panel.answer("apache2ctl", "exit 0");
-    panel.answer("systemctl",
-                 "cd /run; [ ! -e apache ] || kill $(cat apache); rm -f apache\n"
-                 "port=$(sed -n 's/^Listen //p' " +
-                     site +
-                     " 2>/dev/null)\n"
-                     "[ -z \"$port\" ] || [ \"$port\" = 8602 ] || { python3 -m http.server --bind "
-                     "127.0.0.1 $port "
-                     ">/dev/null 2>&1 & echo $! >apache; }");
+    panel.answer(
+        "systemctl",
+        "cd /run; [ ! -e apache ] || kill $(cat apache); rm -f apache\n"
+        "port=$(sed -n 's/^Listen //p' " +
+            site +
+            " 2>/dev/null)\n"
+            "[ -z \"$port\" ] || [ \"$port\" = 8602 ] || { python3 -m http.server --bind "
+            "127.0.0.1 $port "
+            ">/dev/null 2>&1 & echo $! >apache\n"
+            "until grep -q \"$(printf :%04X $port) 0*:0000 0A\" /proc/net/tcp; do sleep 0.1; "
+            "done; }");
     EXPECT_EQ(save("on", "8600"), "Public link port ENABLED on :8600.");
     EXPECT_EQ(save("on", "8600"), "Public link port ENABLED on :8600.") << "in its own way";
     EXPECT_EQ(save("on", "8602"),

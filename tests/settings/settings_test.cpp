@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include "accounts/passwords.h"
 #include "core/constants.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/process.h"
+#include "platform/text.h"
 #include "support/mail_server.h"
 #include "support/panel.h"
 
@@ -166,23 +168,13 @@ TEST(Settings, GraceIsGivenToTenantsWhoseVaultCountsNow) {
     EXPECT_FALSE(users.at("bob").as_object().contains("quota_grace_until"));
 }
 
-const std::vector<std::string> FORMS{"email",           "password",
-                                     "session_timeout", "letsencrypt",
-                                     "ftptls",          "smtp",
-                                     "smtptest",        "cast",
-                                     "dllink",          "streaming_feat",
-                                     "public_dl",       "upload_links",
-                                     "scheduler_feat",  "jobs_net",
-                                     "job_limits",      "logging",
-                                     "publicurl",       "quotagrace",
-                                     "check_update",    "timezone",
-                                     "ntpsync",         "ntp",
-                                     "network",         "firewall"};
-
 // The forms that a page lacks.
 std::vector<std::string> missing(const testing::Reply& page) {
     std::vector<std::string> names;
-    for (const std::string& name : FORMS)
+    for (const std::string& name : split_words(
+             "email password session_timeout letsencrypt ftptls smtp smtptest cast dllink "
+             "streaming_feat public_dl upload_links scheduler_feat jobs_net job_limits logging "
+             "publicurl quotagrace check_update timezone ntpsync ntp network firewall"))
         if (!page.has("name=\"form\" value=\"" + name + "\"")) names.push_back(name);
     return names;
 }
@@ -195,17 +187,30 @@ TEST(Settings, AHangingHostTakesNothingFromThePage) {
     Panel panel;
     setenv("PATH", path.c_str(), 1);
     Client admin = panel.signed_in("admin");
+    double before = steady_now();
     EXPECT_EQ(missing(admin.get("/settings")), std::vector<std::string>());
+    const double usual = steady_now() - before;
 
     for (const char* name : {"systemctl", "ntpctl", "openssl", "iptables-save", "ip6tables-save",
                              "ip", "timedatectl", "vsftpd"})
         replace_file(programs / name, "#!/bin/sh\nsleep 98765 & wait\n", 0755);
-    const double before = steady_now();
+    before = steady_now();
     EXPECT_EQ(missing(admin.get("/settings")), std::vector<std::string>());
-    EXPECT_GT(steady_now() - before, 1) << "nothing was asked";
-    EXPECT_LT(steady_now() - before, 8);
+    EXPECT_GT(steady_now() - before, usual + 1) << "nothing was asked";
+    EXPECT_LT(steady_now() - before, usual + 8);
     EXPECT_EQ(run({"pgrep", "-f", "sleep 98765"}).out, "") << "left behind";
     EXPECT_EQ(save(admin, {{"form", "cast"}, {"cast_app_id", "X"}}), "Cast settings saved.");
+
+    // A file that nobody can read to its end.
+    make_folders(parent_path(NTP_CONF));
+    remove_file(NTP_CONF);
+    ASSERT_EQ(mkfifo(NTP_CONF, 0600), 0);
+    before = steady_now();
+    const auto page = admin.get("/settings");
+    EXPECT_LT(steady_now() - before, usual + 10);
+    EXPECT_EQ(missing(page), (std::vector<std::string>{"timezone", "ntpsync", "ntp"}));
+    EXPECT_TRUE(page.has("This part can&#39;t be read right now."));
+    remove_file(NTP_CONF);
 }
 
 TEST(Settings, ValuesOfTheWrongKindCanBeReplaced) {
