@@ -160,13 +160,13 @@ TEST_F(Accounts, TlsSwitchRewritesItsTwoKeysOnly) {
     const std::string before =
         "listen=YES\r\n  force_local_logins_ssl = NO # old\n#force_local_data_ssl=NO\n";
     replace_file(VSFTPD_CONF, before);
-    EXPECT_TRUE(set_ftp_tls_required(true).first);
+    EXPECT_TRUE(set_ftp_tls_required(true).in_force);
     EXPECT_EQ(read_file(VSFTPD_CONF),
               "listen=YES\nforce_local_logins_ssl=YES\n#force_local_data_ssl=NO\nforce_local_data_"
               "ssl=YES\n");
     EXPECT_EQ(read_file(std::string(VSFTPD_CONF) + ".bak"), before);
     remove_file(VSFTPD_CONF);
-    EXPECT_EQ(set_ftp_tls_required(true).second,
+    EXPECT_EQ(set_ftp_tls_required(true).message,
               "Could not read /etc/vsftpd.conf: No such file or directory");
 }
 
