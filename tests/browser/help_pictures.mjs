@@ -1,0 +1,184 @@
+// Takes the pictures of the help book from a demonstration box. Everybody can fetch them, so all that
+// they show is invented: names, addresses, even the size of the machine. scripts/help-pictures runs it.
+import { execFileSync } from "node:child_process";
+import { appendFileSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, statSync, truncateSync, utimesSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { startPanel, user } from "./panel.mjs";
+
+const target = fileURLToPath(new URL("../../static", import.meta.url));
+const wanted = process.argv.slice(2);
+const GB = 2 ** 30, HOUR = 3600, DAY = 24 * HOUR;
+const now = Date.now() / 1000;
+
+// --- The box --------------------------------------------------------------------------------------
+
+const run = (line) => execFileSync("/bin/sh", ["-ec", line], { stdio: ["ignore", "ignore", "inherit"] });
+
+// A host of another size: the panel reads its own from these files.
+function inventHost() {
+  const folder = mkdtempSync("/run/host-");
+  const file = (name, text) => {
+    writeFileSync(join(folder, name), text);
+    return join(folder, name);
+  };
+  run(`mount --bind ${file("meminfo", "MemTotal: 16338208 kB\nMemAvailable: 11024816 kB\n")} /proc/meminfo`);
+  run(`mount --bind ${file("loadavg", "0.62 0.48 0.41 1/312 4711\n")} /proc/loadavg`);
+  const busy = [18, 7, 31, 12], started = Date.now();
+  const times = () => {
+    const ticks = 1e6 + Date.now() - started;
+    file("stat", busy.map((share, i) => `cpu${i} ${Math.round((ticks * share) / 100)} 0 0 ${Math.round((ticks * (100 - share)) / 100)} 0\n`).join("")
+         + "btime 1700000000\n");
+  };
+  times();
+  run(`mount --bind ${join(folder, "stat")} /proc/stat`);
+  setInterval(times, 20).unref();
+  run("ln -sfn /usr/share/zoneinfo/Europe/Bucharest /etc/localtime; echo Europe/Bucharest >/etc/timezone");
+  run(`ip link add eth0 type veth peer name eth1; ip addr add 192.0.2.10/24 dev eth0
+       ip link set eth1 up; ip link set eth0 up; ip route add default via 192.0.2.1`);
+  mkdirSync("/etc/network", { recursive: true });
+  writeFileSync("/etc/network/interfaces", "auto eth0\niface eth0 inet static\n    address 192.0.2.10/24\n    gateway 192.0.2.1\n");
+  writeFileSync("/etc/resolv.conf", "nameserver 192.0.2.1\n");
+}
+
+const customer = (name, quota, seen) => ({
+  ...user(name), email: `office@${name}.example`, quota_gb: quota,
+  ...(seen && { last_login: now - seen[0], last_ip: seen[1], last_device: seen[2] }),
+});
+const people = {
+  admin: { ...user("admin", "admin"), email: "admin@backup.example", last_login: now - HOUR, last_ip: "198.51.100.24", last_device: "Firefox · Linux" },
+  bakery: customer("bakery", 200, [5 * HOUR, "203.0.113.18", "Chrome · Windows"]),
+  clinic: customer("clinic", 1000, [2 * DAY, "198.51.100.77", "Edge · Windows"]),
+  harbour: customer("harbour", 500, [8 * DAY, "203.0.113.140", "Safari · macOS"]),
+  studio: customer("studio", 2000, [3 * HOUR, "192.0.2.201", "Safari · iOS"]),
+  vineyard: customer("vineyard", 100),
+};
+
+// Account, its home, and how many files of which size lie there.
+const accounts = [
+  ["bakery-till", "bakery/till", 214, 0.31], ["bakery-office", "bakery/office", 96, 0.62],
+  ["clinic-server", "clinic/server", 388, 1.4], ["clinic-images", "clinic/images", 1240, 0.2],
+  ["harbour-nas", "harbour/nas", 157, 1.1], ["studio-edit", "studio/edit", 82, 12.5],
+];
+
+// Sparse: the disk holds nothing of it.
+function store(folder, name, gigabytes, age) {
+  mkdirSync(folder, { recursive: true });
+  const path = join(folder, name);
+  writeFileSync(path, "");
+  truncateSync(path, Math.round(gigabytes * GB));
+  utimesSync(path, now - age, now - age);
+}
+
+function fill({ data, storage }) {
+  run(`mount -t tmpfs -o size=8T,mode=755 storage ${storage}`);
+  accounts.forEach(([name, home, files, size], i) => {
+    for (let n = 0; n < files; n++) store(join(storage, home, "2026"), `backup-${String(n).padStart(4, "0")}.tar.gz`, size * (0.7 + (n % 7) / 10), n * DAY);
+    appendFileSync("/etc/passwd", `${name}:x:${20000 + i}:20000::${storage}/${home}:/usr/sbin/nologin\n`);
+    appendFileSync("/etc/vsftpd.userlist", name + "\n");
+  });
+  const office = join(storage, "bakery/office");
+  for (const [name, size, age] of [["accounts-2026.xlsx", 0.002, 4 * HOUR], ["Christmas recipes.pdf", 0.0046, 3 * DAY],
+                                   ["opening-night.mp4", 1.24, 20 * DAY], ["price list.docx", 0.0003, 26 * HOUR],
+                                   ["shop-window.jpg", 0.0031, 9 * DAY], ["till-database.sql.gz", 0.41, 7 * HOUR]])
+    store(office, name, size, age);
+  for (const folder of ["Contracts", "Photos", "Photos from guests"]) store(join(office, folder), "readme.txt", 0.000001, DAY);
+
+  const devices = ["Chrome · Windows", "Chrome · Windows", "Firefox · Linux", "Safari · iOS", "Chrome · Android", "Edge · Windows", "Safari · macOS"];
+  const names = ["bakery", "studio", "admin", "clinic", "studio", "bakery", "harbour"];
+  const sign_ins = [];
+  for (let day = 20; day >= 0; day--)
+    for (let i = 0; i < [5, 3, 7, 4, 6, 2, 1][day % 7]; i++) {
+      const who = (day * 3 + i) % 7;
+      sign_ins.push({ ts: now - day * DAY - (i + 1) * 1700, user: names[who], ip: `203.0.113.${18 + who * 9}`, device: devices[(who + day) % 7], ua: "", kind: "login" });
+    }
+  writeFileSync(join(data, "login_log.json"), JSON.stringify(sign_ins));
+}
+
+const settings = {
+  web_users: people, upload_links_enabled: true, scheduler_enabled: true, public_url: "https://backup.example:8443",
+  smtp: { host: "mail.backup.example", port: 587, security: "starttls", user: "panel", from: "panel@backup.example" },
+};
+
+// --- The pictures ---------------------------------------------------------------------------------
+
+// The slogan and the name beside the logo.
+const banner = () => `<style>
+  @font-face{font-family:Poppins;font-weight:400;src:url(/static/fonts/Poppins-Regular.ttf)}
+  @font-face{font-family:Poppins;font-weight:700;src:url(/static/fonts/Poppins-Bold.ttf)}
+  body{margin:0;width:1024px;height:378px;overflow:hidden;position:relative;background:#1F2937;color:#fff;font-family:Poppins}
+  .logo{position:absolute;left:72px;top:99px;width:180px}
+  .mark{position:absolute;right:-130px;top:-110px;width:600px;opacity:.16}
+  div{position:absolute;left:292px;top:112px}
+  b{display:block;font-size:68px;line-height:1.1;letter-spacing:-.02em} b i{font-style:normal;color:#43B02A}
+  span{font-size:25px;color:#D1D5DB}
+</style><img class=mark src=/static/logo.svg><img class=logo src=/static/logo.svg>
+<div><b><i>Zarn</i>Storage</b><span>Your backups. Your hardware.</span></div>`;
+
+const post = (page, path, fields) => page.evaluate(async ([path, fields]) => {
+  const reply = await fetch(path, { method: "POST", body: new URLSearchParams(fields) });
+  if (!reply.ok) throw new Error(`${path}: ${reply.status}`);
+}, [path, fields]);
+
+async function pictures(panel) {
+  const from = (ip) => ({ extraHTTPHeaders: { "X-Forwarded-For": ip } });
+  const admin = await panel.open("/", { user: "admin", ...from("198.51.100.24") });
+  const baker = await panel.open("/", { user: "bakery", ...from("203.0.113.18") });
+  return {
+    async banner() {
+      const page = await panel.open("/healthz", { width: 1024, height: 378 });
+      await page.setContent(banner());
+      await page.evaluate(() => document.fonts.ready);
+      return page;
+    },
+    login: () => panel.open("/login", { height: 760 }),
+    dashboard: () => visit(admin, "/", 1180),
+    files: () => visit(baker, "/browse/office", 1160),
+    async uploads() {
+      for (const [folder, label, max_files] of [["office/Photos from guests", "Photos of the summer party", 50], ["office/Contracts", "Signed lease", 2]])
+        await post(baker, "/uplink", { dir: folder, label, max_files, hours: 24 });
+      return visit(baker, "/uploads", 900);
+    },
+    async vault() {
+      await visit(baker, "/vault");
+      await baker.fill("[name=pass]", "a long phrase for the picture");
+      await baker.fill("[name=pass2]", "a long phrase for the picture");
+      await baker.click("form[action$=create] button:not([type])");
+      await baker.locator(".none").waitFor();
+      return visit(baker, "/vault", 900);
+    },
+    passwords: () => visit(baker, "/passwords", 1100),
+    tenants: () => visit(admin, "/tenants", 1000),
+    tenant_edit: () => visit(admin, "/tenants/edit/bakery", 1000),
+    reports: () => visit(admin, "/reports", 1400),
+    logs: () => visit(admin, "/logs", 700),
+    settings: () => visit(admin, "/settings", 1400),
+  };
+}
+
+async function visit(page, path, height = 900) {
+  await page.setViewportSize({ width: 1280, height });
+  await page.goto(path);
+  return page;
+}
+
+// With 256 colours a picture takes a third of the room, here and in the book.
+async function keep(page, name) {
+  const file = join(target, name === "banner" ? "report-banner.png" : `help/${name}.png`);
+  const shot = join(tmpdir(), `${name}.png`);
+  await page.screenshot({ path: shot, animations: "disabled" });
+  execFileSync("pngquant", ["--force", "--speed=1", "--nofs", "--strip", "--output", file, "256", shot]);
+  console.log(`${file}: ${Math.round(statSync(file).size / 1000)} kB`);
+}
+
+inventHost();
+const panel = await startPanel(settings, fill);
+try {
+  for (const [name, take] of Object.entries(await pictures(panel)))
+    if (!wanted.length || wanted.includes(name)) await keep(await take(), name);
+  if (panel.complaints.length) throw new Error(panel.complaints.join("\n"));
+} finally {
+  run(`umount -l ${panel.storage}`);
+  await panel.stop();
+}
