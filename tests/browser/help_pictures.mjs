@@ -24,7 +24,6 @@ function inventHost() {
     return join(folder, name);
   };
   run(`mount --bind ${file("meminfo", "MemTotal: 16338208 kB\nMemAvailable: 11024816 kB\n")} /proc/meminfo`);
-  run(`mount --bind ${file("loadavg", "0.62 0.48 0.41 1/312 4711\n")} /proc/loadavg`);
   const busy = [18, 7, 31, 12], started = Date.now();
   const times = () => {
     const ticks = 1e6 + Date.now() - started;
@@ -59,7 +58,7 @@ const people = {
 const accounts = [
   ["bakery-till", "bakery/till", 214, 0.31], ["bakery-office", "bakery/office", 96, 0.62],
   ["clinic-server", "clinic/server", 388, 1.4], ["clinic-images", "clinic/images", 1240, 0.2],
-  ["harbour-nas", "harbour/nas", 157, 1.1], ["studio-edit", "studio/edit", 82, 12.5],
+  ["harbour-nas", "harbour/nas", 157, 1.1], ["studio-edit", "studio/edit", 104, 12.5],
 ];
 
 // Sparse: the disk holds nothing of it.
@@ -78,6 +77,7 @@ function fill({ data, storage }) {
     appendFileSync("/etc/passwd", `${name}:x:${20000 + i}:20000::${storage}/${home}:/usr/sbin/nologin\n`);
     appendFileSync("/etc/vsftpd.userlist", name + "\n");
   });
+  mkdirSync(join(storage, "vineyard"));
   const office = join(storage, "bakery/office");
   for (const [name, size, age] of [["accounts-2026.xlsx", 0.002, 4 * HOUR], ["Christmas recipes.pdf", 0.0046, 3 * DAY],
                                    ["opening-night.mp4", 1.24, 20 * DAY], ["price list.docx", 0.0003, 26 * HOUR],
@@ -98,28 +98,28 @@ function fill({ data, storage }) {
 
 const settings = {
   web_users: people, upload_links_enabled: true, scheduler_enabled: true, public_url: "https://backup.example:8443",
+  repairs_done: ["2.43-infra-refresh", "2.43-vault-quota-notice", "2.43-tenant-groups", "2.26-web-folder-owners"],
   smtp: { host: "mail.backup.example", port: 587, security: "starttls", user: "panel", from: "panel@backup.example" },
 };
 
 // --- The pictures ---------------------------------------------------------------------------------
 
-// The slogan and the name beside the logo.
-const banner = () => `<style>
-  @font-face{font-family:Poppins;font-weight:400;src:url(/static/fonts/Poppins-Regular.ttf)}
-  @font-face{font-family:Poppins;font-weight:700;src:url(/static/fonts/Poppins-Bold.ttf)}
-  body{margin:0;width:1024px;height:378px;overflow:hidden;position:relative;background:#1F2937;color:#fff;font-family:Poppins}
-  .logo{position:absolute;left:72px;top:99px;width:180px}
-  .mark{position:absolute;right:-130px;top:-110px;width:600px;opacity:.16}
-  div{position:absolute;left:292px;top:112px}
-  b{display:block;font-size:68px;line-height:1.1;letter-spacing:-.02em} b i{font-style:normal;color:#43B02A}
-  span{font-size:25px;color:#D1D5DB}
-</style><img class=mark src=/static/logo.svg><img class=logo src=/static/logo.svg>
-<div><b><i>Zarn</i>Storage</b><span>Your backups. Your hardware.</span></div>`;
+// The logo and the name, before a large Z that the page cuts off.
+const logo = readFileSync(join(target, "logo.svg"), "utf8");
+const banner = `<style>
+  @font-face{font-family:Poppins;src:url(/static/fonts/Poppins-Bold.ttf)}
+  body{margin:0;width:1024px;height:378px;overflow:hidden;position:relative;background:#1F2937}
+  svg{position:absolute;left:84px;top:94px;width:190px}
+  .mark{left:690px;top:-118px;width:620px;opacity:.07}
+  b{position:absolute;left:314px;top:136px;font:76px/1.4 Poppins;letter-spacing:-.02em;color:#fff} i{font-style:normal;color:#43B02A}
+</style>${logo.replace(/<rect.*?>/, "").replace("<svg", "<svg class=mark")}${logo}<b>Zarn<i>Storage</i></b>`;
 
-const post = (page, path, fields) => page.evaluate(async ([path, fields]) => {
-  const reply = await fetch(path, { method: "POST", body: new URLSearchParams(fields) });
-  if (!reply.ok) throw new Error(`${path}: ${reply.status}`);
-}, [path, fields]);
+async function sendAsGuest(panel, link) {
+  const guest = await panel.open(new URL(link).pathname, { extraHTTPHeaders: { "X-Forwarded-For": "198.51.100.131" } });
+  await guest.setInputFiles("#zone input", ["IMG_2041.jpg", "IMG_2042.jpg", "The cake.jpg"].map((name, i) =>
+    ({ name, mimeType: "image/jpeg", buffer: Buffer.alloc(2_400_000 + i * 310_000) })));
+  await guest.locator("#files > :nth-child(3).done").waitFor();
+}
 
 async function pictures(panel) {
   const from = (ip) => ({ extraHTTPHeaders: { "X-Forwarded-For": ip } });
@@ -128,45 +128,100 @@ async function pictures(panel) {
   return {
     async banner() {
       const page = await panel.open("/healthz", { width: 1024, height: 378 });
-      await page.setContent(banner());
+      await page.setContent(banner);
       await page.evaluate(() => document.fonts.ready);
       return page;
     },
-    login: () => panel.open("/login", { height: 760 }),
-    dashboard: () => visit(admin, "/", 1180),
-    files: () => visit(baker, "/browse/office", 1160),
+    login: () => panel.open("/login"),
+    dashboard: () => visit(admin, "/"),
+    files: () => visit(baker, "/browse/office"),
     async uploads() {
-      for (const [folder, label, max_files] of [["office/Photos from guests", "Photos of the summer party", 50], ["office/Contracts", "Signed lease", 2]])
-        await post(baker, "/uplink", { dir: folder, label, max_files, hours: 24 });
-      return visit(baker, "/uploads", 900);
+      await baker.goto("/uploads");
+      for (const [folder, label, max_files] of [["Photos from guests", "Photos of the summer party", 50], ["Contracts", "Signed lease", 2]]) {
+        await baker.click("#make");
+        await baker.selectOption("#uldir", { label: `- - ${folder}` });
+        await baker.fill("#ullabel", label);
+        await baker.fill("#ulfiles", String(max_files));
+        await baker.click("#uplinkbox button:text('Create link')");
+        await baker.locator("#uplinkbox .made").waitFor();
+        await baker.reload();
+      }
+      const guest = await panel.open(new URL(await baker.locator(".link input[readonly]").last().inputValue()).pathname, from("198.51.100.131"));
+      await guest.setInputFiles("#zone input", files(["IMG_2041.jpg", "IMG_2042.jpg", "The cake.jpg"]));
+      await guest.locator("#files > :nth-child(3).done").waitFor();
+      await visit(baker, "/uploads");
+      await baker.click("details:has-text('Files (3)') summary");
+      return baker;
     },
     async vault() {
-      await visit(baker, "/vault");
-      await baker.fill("[name=pass]", "a long phrase for the picture");
-      await baker.fill("[name=pass2]", "a long phrase for the picture");
+      await baker.goto("/vault");
+      for (const field of ["pass", "pass2"]) await baker.fill(`[name=${field}]`, "a long phrase for the picture");
       await baker.click("form[action$=create] button:not([type])");
       await baker.locator(".none").waitFor();
-      return visit(baker, "/vault", 900);
+      const stored = baker.waitForNavigation();
+      await baker.locator("#drop input").first().setInputFiles(files(["family recipe.docx", "passport.pdf", "tax return 2025.pdf", "will.pdf"]));
+      await stored;
+      return visit(baker, "/vault");
     },
-    passwords: () => visit(baker, "/passwords", 1100),
-    tenants: () => visit(admin, "/tenants", 1000),
-    tenant_edit: () => visit(admin, "/tenants/edit/bakery", 1000),
-    reports: () => visit(admin, "/reports", 1400),
-    logs: () => visit(admin, "/logs", 700),
-    settings: () => visit(admin, "/settings", 1400),
+    async passwords() {
+      const access = { username: "bakery", password: "a password for the picture" };
+      await baker.goto("/passwords");
+      await baker.fill("[name=pw]", access.password);
+      await baker.click("text=Create access");
+      await baker.locator("text=Enable 2FA").waitFor();
+      for (const [label, ip] of [["Office PC", "203.0.113.18"], ["Laptop at home", "198.51.100.61"]])
+        await fetch(`${panel.url}/api/pw/enroll`, {
+          method: "POST", headers: { "Content-Type": "application/json", "X-Forwarded-For": ip }, body: JSON.stringify({ ...access, label }),
+        });
+      await baker.setExtraHTTPHeaders({ "X-Forwarded-Proto": "https", "X-Forwarded-Host": "backup.example:8443" });
+      await visit(baker, "/passwords");
+      await baker.setExtraHTTPHeaders({});
+      return baker;
+    },
+    tenants: () => visit(admin, "/tenants"),
+    tenant_edit: () => visit(admin, "/tenants/edit/bakery"),
+    async reports() {
+      await visit(admin, "/reports");
+      await admin.evaluate(() => {  // the kernel tells the load to nobody but by a call
+        const line = [...document.querySelectorAll(".sysgrid p")].find((line) => line.textContent.includes("Load average"));
+        line.lastElementChild.textContent = "0.62, 0.48, 0.41";
+        Object.assign(line.nextElementSibling.firstElementChild.style, { width: "15.5%", background: "#2f9d5f" });
+      });
+      return admin;
+    },
+    logs: () => visit(admin, "/logs"),
+    settings: () => visit(admin, "/settings"),
   };
 }
 
-async function visit(page, path, height = 900) {
-  await page.setViewportSize({ width: 1280, height });
+const files = (names) => names.map((name, i) => ({ name, mimeType: "", buffer: Buffer.alloc(2_400_000 / (i + 1)) }));
+
+async function visit(page, path) {
+  await page.setViewportSize({ width: 1280, height: 600 });
   await page.goto(path);
+  await page.evaluate(() => {  // the files are hollow: the disk has more room than their sizes leave
+    const texts = document.createTreeWalker(document.querySelector("main"), NodeFilter.SHOW_TEXT);
+    while (texts.nextNode()) {
+      const text = texts.currentNode;
+      if (text.data.includes("8.0 TB") && !text.parentNode.parentNode.textContent.includes("Total")) text.data = text.data.replace("8.0", "5.7");
+    }
+  });
   return page;
+}
+
+// As many whole cards as stand below each other on a page of the book.
+async function height(page) {
+  return page.evaluate(() => {
+    const ends = [...document.querySelectorAll("main > *")].map((card) => card.getBoundingClientRect().bottom + scrollY + 20);
+    return Math.round(Math.max(600, ...ends.filter((end) => end < 1310)));
+  });
 }
 
 // With 256 colours a picture takes a third of the room, here and in the book.
 async function keep(page, name) {
   const file = join(target, name === "banner" ? "report-banner.png" : `help/${name}.png`);
   const shot = join(tmpdir(), `${name}.png`);
+  if (name !== "banner") await page.setViewportSize({ width: 1280, height: await height(page) });
   await page.screenshot({ path: shot, animations: "disabled" });
   execFileSync("pngquant", ["--force", "--speed=1", "--nofs", "--strip", "--output", file, "256", shot]);
   console.log(`${file}: ${Math.round(statSync(file).size / 1000)} kB`);
