@@ -94,6 +94,16 @@ function fill({ data, storage }) {
       sign_ins.push({ ts: now - day * DAY - (i + 1) * 1700, user: names[who], ip: `203.0.113.${18 + who * 9}`, device: devices[(who + day) % 7], ua: "", kind: "login" });
     }
   writeFileSync(join(data, "login_log.json"), JSON.stringify(sign_ins));
+
+  mkdirSync(join(data, "logs"));
+  const yesterday = new Date((now - DAY) * 1000).toISOString().slice(0, 10);
+  writeFileSync(join(data, "logs/app.log"), [
+    "18:02:11,480 zarnstorage INFO cast mint user=bakery ip=203.0.113.18 file=opening-night.mp4 pos=0",
+    "18:47:35,022 zarnstorage INFO cast stop user=bakery ip=203.0.113.18 file=opening-night.mp4 at=0:45:12 (by user)",
+    "20:15:40,771 zarnstorage INFO login FAIL user='clinik' ip=198.51.100.77",
+    "21:30:04,316 zarnstorage INFO move user=studio dest='edit/finished' moved=14 failed=0 repointed=0",
+    "22:00:01,905 zarnstorage INFO delete-selected user=harbour deleted=6 failed=0",
+  ].map((line) => `${yesterday} ${line}\n`).join(""));
 }
 
 const settings = {
@@ -132,9 +142,9 @@ async function pictures(panel) {
       await page.evaluate(() => document.fonts.ready);
       return page;
     },
-    login: () => panel.open("/login"),
-    dashboard: () => visit(admin, "/"),
-    files: () => visit(baker, "/browse/office"),
+    login: () => panel.open("/login", { height: 560 }),
+    dashboard: () => visit(admin, "/", 700),
+    files: () => visit(baker, "/browse/office", 750),
     async uploads() {
       await baker.goto("/uploads");
       for (const [folder, label, max_files] of [["Photos from guests", "Photos of the summer party", 50], ["Contracts", "Signed lease", 2]]) {
@@ -149,9 +159,7 @@ async function pictures(panel) {
       const guest = await panel.open(new URL(await baker.locator(".link input[readonly]").last().inputValue()).pathname, from("198.51.100.131"));
       await guest.setInputFiles("#zone input", files(["IMG_2041.jpg", "IMG_2042.jpg", "The cake.jpg"]));
       await guest.locator("#files > :nth-child(3).done").waitFor();
-      await visit(baker, "/uploads");
-      await baker.click("details:has-text('Files (3)') summary");
-      return baker;
+      return visit(baker, "/uploads");
     },
     async vault() {
       await baker.goto("/vault");
@@ -174,7 +182,7 @@ async function pictures(panel) {
           method: "POST", headers: { "Content-Type": "application/json", "X-Forwarded-For": ip }, body: JSON.stringify({ ...access, label }),
         });
       await baker.setExtraHTTPHeaders({ "X-Forwarded-Proto": "https", "X-Forwarded-Host": "backup.example:8443" });
-      await visit(baker, "/passwords");
+      await visit(baker, "/passwords", 600);
       await baker.setExtraHTTPHeaders({});
       return baker;
     },
@@ -190,38 +198,35 @@ async function pictures(panel) {
       return admin;
     },
     logs: () => visit(admin, "/logs"),
-    settings: () => visit(admin, "/settings"),
+    settings: () => visit(admin, "/settings", 850),
   };
 }
 
 const files = (names) => names.map((name, i) => ({ name, mimeType: "", buffer: Buffer.alloc(2_400_000 / (i + 1)) }));
 
-async function visit(page, path) {
-  await page.setViewportSize({ width: 1280, height: 600 });
+// Opens a page, in a window as high as its menu and as many whole cards as end above `most`.
+async function visit(page, path, most = 1310) {
+  await page.setViewportSize({ width: 1280, height: 500 });
   await page.goto(path);
-  await page.evaluate(() => {  // the files are hollow: the disk has more room than their sizes leave
+  const height = await page.evaluate((most) => {
+    for (const closed of document.querySelectorAll(".link details")) closed.open = true;
+    // The files are hollow: the disk has more room than their sizes leave.
     const texts = document.createTreeWalker(document.querySelector("main"), NodeFilter.SHOW_TEXT);
     while (texts.nextNode()) {
       const text = texts.currentNode;
       if (text.data.includes("8.0 TB") && !text.parentNode.parentNode.textContent.includes("Total")) text.data = text.data.replace("8.0", "5.7");
     }
-  });
+    const ends = [...document.querySelectorAll("main > *")].map((card) => card.getBoundingClientRect().bottom + 20);
+    return Math.ceil(Math.max(document.getElementById("sb").scrollHeight, ...ends.filter((end) => end < most)));
+  }, most);
+  await page.setViewportSize({ width: 1280, height });
   return page;
-}
-
-// As many whole cards as stand below each other on a page of the book.
-async function height(page) {
-  return page.evaluate(() => {
-    const ends = [...document.querySelectorAll("main > *")].map((card) => card.getBoundingClientRect().bottom + scrollY + 20);
-    return Math.round(Math.max(600, ...ends.filter((end) => end < 1310)));
-  });
 }
 
 // With 256 colours a picture takes a third of the room, here and in the book.
 async function keep(page, name) {
   const file = join(target, name === "banner" ? "report-banner.png" : `help/${name}.png`);
   const shot = join(tmpdir(), `${name}.png`);
-  if (name !== "banner") await page.setViewportSize({ width: 1280, height: await height(page) });
   await page.screenshot({ path: shot, animations: "disabled" });
   execFileSync("pngquant", ["--force", "--speed=1", "--nofs", "--strip", "--output", file, "256", shot]);
   console.log(`${file}: ${Math.round(statSync(file).size / 1000)} kB`);
