@@ -1,8 +1,7 @@
 // Takes the pictures of the help book from a demonstration box. Everybody can fetch them, so all that
 // they show is invented: names, addresses, even the size of the machine. scripts/help-pictures runs it.
 import { execFileSync } from "node:child_process";
-import { appendFileSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, statSync, truncateSync, utimesSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { appendFileSync, mkdirSync, mkdtempSync, readFileSync, statSync, truncateSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { startPanel, user } from "./panel.mjs";
@@ -226,9 +225,8 @@ async function visit(page, path, most = 1310) {
 // With 256 colours a picture takes a third of the room, here and in the book.
 async function keep(page, name) {
   const file = join(target, name === "banner" ? "report-banner.png" : `help/${name}.png`);
-  const shot = join(tmpdir(), `${name}.png`);
-  await page.screenshot({ path: shot, animations: "disabled" });
-  execFileSync("pngquant", ["--force", "--speed=1", "--nofs", "--strip", "--output", file, "256", shot]);
+  const input = await page.screenshot({ animations: "disabled" });
+  writeFileSync(file, execFileSync("pngquant", ["--speed=1", "--nofs", "--strip", "256", "-"], { input, maxBuffer: 2 ** 24 }));
   console.log(`${file}: ${Math.round(statSync(file).size / 1000)} kB`);
 }
 

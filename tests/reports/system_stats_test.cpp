@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/errors.h"
 #include "platform/text.h"
 
 namespace zarn::reports {
@@ -29,7 +30,8 @@ TEST(SystemStats, EachCoreTellsHowBusyItWas) {
 TEST(SystemStats, MemoryInUseIsWhatIsNotAvailable) {
     const auto used = [](const char* text) {
         const json_object memory = mem_info(text);
-        return format("%s of %s, %s%%", memory.at("used_h"), memory.at("total_h"), memory.at("pct"));
+        return format("%s of %s, %s%%", memory.at("used_h"), memory.at("total_h"),
+                      memory.at("pct"));
     };
     EXPECT_EQ(used("MemTotal: 8388608 kB\nMemFree: 1 kB\nMemAvailable: 6291456 kB\n"),
               "2.0 GB of 8.0 GB, 25.0%");
