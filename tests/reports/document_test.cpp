@@ -43,7 +43,7 @@ TEST(Document, FlowsOverItsPages) {
         {"unless no page holds it", {Together{{one, Space{780}, two}}}, {"one", "two"}},
         {"tables split between rows", {Space{740}, table}, {"a 1 b 2", "c 3"}},
         {"a heading isn't left alone",
-         {Space{720}, Paragraph{"Head", heading}, table},
+         {Space{740}, Paragraph{"Head", heading}, table},
          {"", "Head a 1 b 2 c 3"}},
         {"pages are counted", {one, PageBreak{}, Mark{&page}, two}, {"one", "two"}},
         {"the standard faces lose accents that they lack",

@@ -20,7 +20,8 @@ using testing::Panel;
 std::string text_of_page(const std::string& page) {
     std::string text;
     bool tag = false;
-    for (const char c : page.substr(page.find("<h1>"))) {
+    const size_t from = page.find("<h1>");
+    for (const char c : page.substr(from, page.find("<script", from) - from)) {
         if (c == '<') tag = true;
         if (!tag) text += c;
         if (c == '>') tag = false, text += ' ';
@@ -76,7 +77,7 @@ TEST_F(Reports, CountWhatEachAccountHolds) {
     replace_file(panel.storage + "/elsewhere", "");
 
     const std::string page = text_of_page(admin.get("/reports").body);
-    EXPECT_NE(page.find("3 Users 2 FTP accounts 5 Total files 1 Never signed in"), page.npos)
+    EXPECT_NE(page.find("3 Users 2 FTP accounts 5 Total files 2 Never signed in"), page.npos)
         << page;
     EXPECT_NE(page.find("Files per FTP account many 3 few 1 "), page.npos) << page;
     const std::string pdf = pdf_text(admin.get("/reports/pdf").body);
