@@ -141,7 +141,7 @@ async function pictures(panel) {
       await page.evaluate(() => document.fonts.ready);
       return page;
     },
-    login: () => panel.open("/login", { height: 560 }),
+    login: () => panel.open("/login", { height: 625 }),
     dashboard: () => visit(admin, "/", 700),
     files: () => visit(baker, "/browse/office", 750),
     async uploads() {
