@@ -105,7 +105,15 @@ struct Streaming : ::testing::Test {
             answer("200 OK\r\nContent-Type: text/html", "<script>alert(1)</script>");
         else if (path == "/silent.ts")
             client.line();
-        else if (path == "/endless.ts") {
+        else if (path == "/bomb.m3u8") {
+            std::string lines;
+            while (lines.size() < 2 << 20) lines += "a\n";
+            answer("200 OK", lines);
+        } else if (path == "/slow.m3u8" || path == "/slow-head.ts") {
+            client.write(path == "/slow.m3u8" ? "HTTP/1.1 200 OK\r\n\r\n"
+                                              : "HTTP/1.1 200 OK\r\nX: ");
+            for (;; sleep(1)) client.write("#");
+        } else if (path == "/endless.ts") {
             answer("200 OK\r\nContent-Type: video/mp2t", "");
             try {
                 for (const std::string piece(64 << 10, 'x');; sent += piece.size())
@@ -225,6 +233,21 @@ TEST_F(Streaming, RelaysPlaylistsSegmentsAndRefusals) {
     ASSERT_TRUE(list.starts_with("#EXTM3U\n" + url + "?r=")) << list;
     EXPECT_EQ(tv.get(trim(list.substr(8 + panel.url.size()))).status, 206);
     EXPECT_EQ(other.get(path).status, 403);
+}
+
+// One that fills the memory, and two that hold a thread long after their viewer has gone.
+TEST_F(Streaming, LeavesHostileSources) {
+    add("bomb", base + "/bomb.m3u8");
+    add("slow", base + "/slow.m3u8");
+    add("slow head", base + "/slow-head.ts");
+    const double begun = steady_now();
+    std::vector<std::thread> viewers;
+    for (int i = 0; i < 3; i++)
+        viewers.emplace_back([&, i, browser = admin]() mutable {
+            EXPECT_EQ(browser.get(format("/streaming/relay/%d", i)).status, 502) << i;
+        });
+    for (std::thread& viewer : viewers) viewer.join();
+    EXPECT_LT(steady_now() - begun, 20);
 }
 
 // A viewer that reads as it likes.
