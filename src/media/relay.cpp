@@ -20,7 +20,7 @@ constexpr double CHECK_SILENCE = 5;
 // A source must not hold a thread for hours with a byte now and then, nor fill the memory with
 // short lines, each of which becomes a long address.
 constexpr double PATIENCE = 10;  // seconds for the head of an answer, and for a playlist
-constexpr size_t PLAYLIST_MAX = 2 << 20, REWRITTEN_MAX = 16 << 20;
+constexpr size_t PLAYLIST_MAX = 2 << 20, REWRITTEN_MAX = 8 << 20;
 
 using Rewrite = std::function<std::string(const std::string& url)>;
 

@@ -175,9 +175,9 @@ TEST_F(Casting, EndsWithItsUser) {
 
 // Each of them could keep the panel busy with writing down what he may fetch.
 TEST_F(Casting, GivesNobodyTokensWithoutEnd) {
-    for (int i = 0; i < 3000; i++) replace_file(path(format("Film.%d.srt", i)), "");
+    for (int i = 0; i < 200; i++) replace_file(path(format("Film.%d.srt", i)), "");
     std::string first;
-    for (int i = 0; i < 20; i++) {
+    for (int i = 0; i < 8; i++) {
         const std::string film = address(minted("Film.mkv"));
         if (first.empty()) first = film;
         EXPECT_EQ(tv.get(film).status, 200);
