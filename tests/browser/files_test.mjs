@@ -162,7 +162,7 @@ panelTest("an upload that stalls is given up, and the next one goes on", setting
   assert.deepEqual(await page.locator(".dzpct").allTextContents(), ["0%", "0%"]);
   await page.clock.runFor(7000);
   await page.locator(".up.done", { hasText: "b.txt" }).waitFor();
-  assert.match(await page.locator(".up.bad", { hasText: "a.txt" }).innerText(), /stalled[^]*⏱/);
+  assert.match(await page.locator(".up.bad", { hasText: "a.txt" }).innerText(), /⏱[^]*stalled/);
   await page.clock.runFor(1000);  // time enough to reload, which would hide what went wrong
   assert.equal(await page.locator(".up").count(), 2);
   assert.deepEqual(readdirSync(join(panel.storage, "alice")), ["b.txt"]);
