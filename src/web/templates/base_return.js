@@ -30,13 +30,13 @@
     const heading = headings()[sorted], form = document.forms[index];
     for (let click = heading ? 1 + down : 0; click; click--) heading.click();
     filters().forEach((input, i) => change(input, texts[i] ?? ""));
-    if (document.querySelector("#said .err") && form && shapeOf(form) === shape) {
+    if (document.querySelector("#flashes .err") && form && shapeOf(form) === shape) {
       [...form.elements].forEach((field, i) => change(field, typed[i]));
       if (typed.some(Boolean)) form.querySelector(":invalid:not(fieldset)")?.focus({ preventScroll: true });
     }
     if (!y || location.hash) return;
     scrollTo(0, y);
-    document.getElementById("said")?.classList.add("afloat");
+    document.getElementById("flashes")?.classList.add("afloat");
   };
 
   window.addEventListener("submit", (event) => {  // after everybody who could have cancelled it
@@ -56,5 +56,5 @@
       // As above.
     }
   });
-  document.querySelector("#said button")?.addEventListener("click", ({ target }) => target.parentElement.remove());
+  document.querySelector("#flashes button")?.addEventListener("click", ({ target }) => target.parentElement.remove());
 }
