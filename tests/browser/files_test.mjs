@@ -211,7 +211,7 @@ panelTest("a dialog takes the focus, keeps it and gives it back", settings, asyn
   await page.locator("tr:has(a[title=one]) .a-move").focus();
   await page.keyboard.press("Enter");
   for (let i = 0; i < 9; i++) {
-    assert.ok(["movefolder", ""].includes(await focused()), await focused());  // or the browser's own bar
+    assert.ok(["movefolder", "auth"].includes(await focused()), await focused());  // or the browser's own bar
     await page.keyboard.press("Tab");
   }
   await page.keyboard.press("Escape");

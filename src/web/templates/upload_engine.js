@@ -49,7 +49,10 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
   };
 
   cancelAll.addEventListener("click", () => batch?.items.forEach(cancel));
-  closeList.addEventListener("click", () => { progress.hidden = true; });
+  closeList.addEventListener("click", () => {
+    progress.hidden = true;
+    if (list.querySelector(".done")) location.reload();  // shows what did arrive
+  });
 
   // Whoever leaves now loses files. If he stays after all, the page is no longer on its way.
   window.addEventListener("beforeunload", (event) => {
