@@ -133,7 +133,7 @@ json_array list_ftp_users(const Owners& owners, const std::string& wanted_root) 
         const std::string folder = below(account.real_home, root);
         rows.push_back({{"name", account.name},
                         {"home", disp(account.home)},
-                        {"folder", folder.empty() ? "." : disp(folder)},
+                        {"folder", disp(folder.empty() ? base_name(root) : folder)},
                         {"size", human(double(sizes.at(account.real_home)))},
                         {"exists", is_folder(account.home)},
                         {"tok", path_token(folder)},
