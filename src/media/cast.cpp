@@ -88,6 +88,11 @@ void load_casts() {
     load_cast_records();
 }
 
+void forget_casts_of(const std::string& user) {
+    withdraw_cast_tokens_of(user);
+    cast_state_clear(user);
+}
+
 std::string cast_app_id() {
     const std::string own = CONFIG.text("cast_app_id");
     return own.empty() ? DEFAULT_CAST_APP_ID : own;

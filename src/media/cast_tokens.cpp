@@ -110,4 +110,11 @@ void withdraw_cast_token(const std::string& token) {
     if (table.tokens.erase(token)) save_cast_tokens();
 }
 
+void withdraw_cast_tokens_of(const std::string& owner) {
+    std::lock_guard lock(table.lock);
+    if (std::erase_if(table.tokens,
+                      [&](const auto& entry) { return entry.second.grant.owner == owner; }))
+        save_cast_tokens();
+}
+
 }  // namespace zarn::media

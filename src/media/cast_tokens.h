@@ -28,5 +28,6 @@ std::optional<CastGrant> consume_cast_token(const std::string& token, const std:
 bool is_cast_token(const std::string& token, const std::string& kind);  // still valid
 void free_cast_tokens(const std::vector<std::string>& tokens);  // the next TV that asks takes them
 void withdraw_cast_token(const std::string& token);
+void withdraw_cast_tokens_of(const std::string& owner);
 
 }  // namespace zarn::media
