@@ -245,6 +245,12 @@ TEST_F(Admin, DeletingSaysWhatHappened) {
     EXPECT_TRUE(exists(at("alice/laptop/backup")));
     EXPECT_FALSE(exists(at("alice/laptop/inner")));
     EXPECT_EQ(erase("inner", "1"), "status 403");
+
+    add(alice, "disk");
+    run({"mount", "--bind", at("alice/disk"), at("alice/disk")});
+    EXPECT_EQ(erase("disk", "1"),
+              "Account 'disk' deleted. (folder removal failed: Device or resource busy)");
+    run({"umount", at("alice/disk")});
 }
 
 TEST_F(Admin, ABackupThatIsRunningKeepsItsAccount) {

@@ -105,11 +105,13 @@ TEST(SignIn, TakesItsTimeThoughTheFirstRecordIsDamaged) {
     const Panel panel({{"web_users", json_object{{"admin", damaged}}}});
     Client client = panel.client();
     client.csrf();
-    for (int i = 0; i < 2; i++) {  // the first attempt also makes what the others are checked with
+    double least = 60;  // on a busy machine any answer may take long
+    for (int i = 0; i < 7; i++) {
         const double began = steady_now();
         EXPECT_TRUE(sign_in(client, "nobody", "wrong").has("Invalid username"));
-        EXPECT_GT(steady_now() - began, 0.02);
+        least = std::min(least, steady_now() - began);
     }
+    EXPECT_GT(least, 0.02);
 }
 
 // Whoever has IPv6 at home has more addresses than anybody could lock.
@@ -131,17 +133,16 @@ TEST(SignIn, CountsAttemptsThatArriveTogether) {
     json_object admin = Panel::user("admin", "admin");
     admin["hash"] = accounts::generate_password_hash("takes its time");
     const Panel panel({{"web_users", json_object{{"admin", admin}}}});
-    std::atomic<int> checked = 0;
     std::vector<std::thread> guesses;
     for (int i = 0; i < 30; i++)
         guesses.emplace_back([&] {
             Client client = panel.client();
             client.address = "203.0.113.9";
-            if (!sign_in(client, "admin", "wrong").has("Too many attempts")) checked++;
+            sign_in(client, "admin", "wrong");
         });
     for (auto& guess : guesses) guess.join();
-    // The eighth failure locks the name too, so its own answer already tells to wait.
-    EXPECT_EQ(checked, 7);
+    EXPECT_EQ(split(panel.log(), "login FAIL").size() - 1, 8u);
+    EXPECT_EQ(split(panel.log(), "login LOCKED").size() - 1, 22u);
 }
 
 // What anybody may type ends up in the log and in the table of failures.
