@@ -128,6 +128,13 @@ TEST_F(Accounts, TheUserListKeepsEveryChange) {
     storage::userlist_remove("bob");
     EXPECT_EQ(storage::read_userlist().size(), 11u);
     EXPECT_EQ(stat_of(USERLIST_FILE)->st_mode & 0777, 0644u);
+
+    // One that can't be read isn't empty, and no change may make it so.
+    replace_link(USERLIST_FILE, USERLIST_FILE);
+    EXPECT_THROW(storage::userlist_add("new"), OsError);
+    EXPECT_THROW(storage::userlist_remove("new"), OsError);
+    EXPECT_THROW(storage::Owners(), OsError);
+    EXPECT_TRUE(S_ISLNK(lstat_of(USERLIST_FILE)->st_mode));
 }
 
 TEST_F(Accounts, EveryTenantHasAGroup) {

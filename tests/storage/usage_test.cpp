@@ -13,6 +13,7 @@
 #include "storage/paths.h"
 #include "storage/quota.h"
 #include "storage/vault_names.h"
+#include "support/trouble.h"
 
 namespace zarn::storage {
 namespace {
@@ -91,6 +92,10 @@ TEST_F(Usages, StayTrueWhileTheyAreYoung) {
     remove_file(at("alice/many/new"));
     count_again(at("alice/many"));
     EXPECT_EQ(usage_of(at("alice"), Age::lately).bytes, 0u);
+
+    file("alice/backup", 9);  // past the panel, over FTP: noticed after a while
+    zarn::testing::pass_time(3600);
+    EXPECT_EQ(usage_of(at("alice"), Age::lately).bytes, 9u);
 }
 
 TEST_F(Usages, FitExactlyAndBackupsOverFtpCount) {
