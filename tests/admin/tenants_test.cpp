@@ -88,7 +88,7 @@ TEST_F(Tenants, StoreNothingBesideAMissingDisk) {
                  format("UUID=0 %s ext4 nofail 0 0\nUUID=1 none swap\n", at("datastore1")));
     Client alice = panel.signed_in("alice");
     run({"mv", at("alice"), at("away")});  // its disk is mounted by hand and in no table
-    const Reply page = alice.get("/");
+    const auto page = alice.get("/");
     EXPECT_TRUE(page.has("Your files can't be reached"));
     EXPECT_FALSE(page.has("0 B"));
     const std::string missing = "Its disk is missing";

@@ -23,7 +23,9 @@ const upload = async (page, file) => {
   await page.setInputFiles("#filepick", file);
   const row = page.locator(".up:is(.done,.bad)").last();
   await row.waitFor({ timeout: 120e3 });
-  return row.innerText();
+  const text = await row.innerText();
+  if (text.includes("✓")) await page.waitForFunction(() => !document.querySelector(".up"));  // it reloads
+  return text;
 };
 
 test("a box with trouble", async (t) => {
