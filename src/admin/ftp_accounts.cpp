@@ -17,6 +17,7 @@
 #include "storage/ownership.h"
 #include "storage/paths.h"
 #include "storage/sizes.h"
+#include "storage/usage.h"
 #include "web/guards.h"
 #include "web/hooks.h"
 #include "web/pages.h"
@@ -183,6 +184,7 @@ std::string after_folder(const storage::FtpAccount& account, bool purge,
     const storage::ClosedFolder closed(home);
     changes.reset();  // much data takes a while, and others have accounts to make
     const Removed removed = remove_tree(home);
+    storage::count_again(home);
     if (removed) return " Its folder and all data were permanently removed.";
     storage::take_from({account.uid}, Owners(), home);
     return format(" (folder removal failed: %s)", removed.reason());

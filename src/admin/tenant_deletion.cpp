@@ -59,6 +59,7 @@ class NoSignIn {
 void delete_folder(const std::string& path, const char* what, TenantDeletion& result) {
     if (const Removed removed = remove_tree(path); !removed)
         result.left.push_back(format("%s (%s)", what, removed.reason()));
+    storage::count_again(path);  // the next tenant of that name begins with nothing
 }
 
 // The home, the vault and what is left of them when a disk refuses: nobody else gets that.

@@ -76,6 +76,7 @@ class Row {
 struct DbError : std::runtime_error {
     DbError(int code, const std::string& text) : std::runtime_error(text), code(code) {}
     int code;  // SQLite's extended result code
+    bool is_full_disk() const;
 };
 
 class Db {

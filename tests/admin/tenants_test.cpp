@@ -59,6 +59,68 @@ TEST_F(Tenants, AreRefusedWhereTheyWouldTakeWhatExists) {
     EXPECT_FALSE(exists(at("eve")));
 }
 
+TEST_F(Tenants, AreMadeOnceThereIsRoomForTheirSettings) {
+    const std::string full = panel.data + "/full";
+    panel.kill();
+    ASSERT_TRUE(
+        run({"sh", "-c", R"(cp -a "$0" "$0.old" && mount -t tmpfs -o size=1m,mode=700 disk "$0" &&
+        cp -a "$0.old/." "$0")",
+             panel.data})
+            .ok());
+    panel.start();
+    run({"sh", "-c", "cat /dev/zero >\"$0\"", full});
+    const auto form =
+        Values{{"username", "eve"}, {"password", "Long-enough-1"}, {"email", "e@b.example"}};
+    const auto refused = admin.post("/tenants/add", form);
+    EXPECT_EQ(refused.status, 507);
+    EXPECT_TRUE(refused.has("The disk is full"));
+    EXPECT_FALSE(exists(at("eve")));
+    remove_file(full);
+    EXPECT_TRUE(admin.said(admin.post("/tenants/add", form)).starts_with("Tenant 'eve' created."));
+    panel.kill();
+    run({"umount", "-l", panel.data});
+}
+
+TEST_F(Tenants, StoreNothingBesideAMissingDisk) {
+    add("alice");
+    make_folders(at("datastore1"));
+    replace_file("/etc/fstab",
+                 format("UUID=0 %s ext4 nofail 0 0\nUUID=1 none swap\n", at("datastore1")));
+    Client alice = panel.signed_in("alice");
+    run({"mv", at("alice"), at("away")});  // its disk is mounted by hand and in no table
+    const auto page = alice.get("/");
+    EXPECT_TRUE(page.has("Your files can't be reached"));
+    EXPECT_FALSE(page.has("0 B"));
+    const std::string missing = "Its disk is missing";
+    for (auto& [client, folder] :
+         {std::pair{&alice, ""}, std::pair{&admin, "datastore1"}, std::pair{&admin, "alice"}}) {
+        const std::string base = storage::path_token(folder);
+        EXPECT_EQ(
+            client->said(client->post("/folders/create", {{"folder", "new"}, {"base", base}})),
+            "Could not create folder: " + missing);
+        EXPECT_EQ(client
+                      ->said(client->post("/users/add",
+                                          {{"username", "nas"},
+                                           {"password", "Long-enough-1"},
+                                           {"folder_select", std::string(folder) + "/nas"}}))
+                      .find("created"),
+                  std::string::npos);
+    }
+    for (auto& [client, folder] : {std::pair{&alice, ""}, std::pair{&admin, "datastore1"}})
+        EXPECT_EQ(
+            client->upload("/upload?xhr=1&base=" + storage::path_token(folder), {{"a", "x"}}).body,
+            R"({"ok": false, "msg": "Its disk is missing"})");
+    EXPECT_EQ(alice.post("/vault/create", {{"pass", "twelve letters"}, {"pass2", "twelve letters"}})
+                  .status,
+              503);
+    EXPECT_TRUE(admin.get("/").has("<b>" + at("datastore1") + "</b>"));
+    EXPECT_TRUE(list_folder(at("datastore1")).empty());
+    EXPECT_FALSE(exists(at("alice")) || exists(at("alice.vault")));
+    run({"mv", at("away"), at("alice")});
+    replace_file("/etc/fstab", "");
+    EXPECT_EQ(alice.upload("/upload?xhr=1&base=", {{"a", "x"}}).status, 200);
+}
+
 TEST_F(Tenants, AReturningNameOpensNothingOfTheFormerOne) {
     EXPECT_EQ(add("acme"), "Tenant 'acme' created. A welcome email was sent.");
     Client before = panel.signed_in("acme");

@@ -112,7 +112,6 @@ panelTest("files are looked at, selected and deleted under any name", settings, 
 });
 
 panelTest("pasted pictures get names of their own, and dropped addresses are fetched", settings, async (panel) => {
-  mkdirSync(join(panel.storage, "alice"));
   const page = await panel.open("/browse/", { user: "alice" });
   const sent = [];
   await page.route(/\/upload(_url)?(\?|$)/, async (route) => {
@@ -149,7 +148,6 @@ panelTest("pasted pictures get names of their own, and dropped addresses are fet
 });
 
 panelTest("an upload that stalls is given up, and the next one goes on", settings, async (panel) => {
-  mkdirSync(join(panel.storage, "alice"));
   const page = await panel.open("/browse/", { user: "alice" });
   await page.clock.install();
   await page.reload();

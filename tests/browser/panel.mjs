@@ -74,6 +74,8 @@ export async function startPanel(settings, { fill = () => {}, root: system = "/"
   for (const folder of [tmpdir(), root]) chmodSync(folder, 0o755);  // accounts reach their homes through them
   mkdirSync(data);
   mkdirSync(storage);
+  for (const [name, { role }] of Object.entries(settings.web_users ?? {}))  // as their creation does
+    if (role === "tenant") mkdirSync(join(storage, name));
   writeFileSync(join(data, "config.json"), JSON.stringify({
     secret_key: randomBytes(32).toString("hex"), ...settings,
     web_users: { admin: user("admin", "admin"), ...settings.web_users },

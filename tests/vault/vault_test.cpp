@@ -66,11 +66,11 @@ struct Vaults : ::testing::Test {
     std::vector<std::pair<std::string, std::string>> listed(Client& client) {
         std::vector<std::pair<std::string, std::string>> files;
         const std::string page = client.get("/vault").body;
-        const std::string title = "<span title=\"", link = "href=\"/vault/dl/";
+        const std::string title = "<tr><td>", link = "href=\"/vault/dl/";
         for (size_t at = 0; (at = page.find(title, at)) != page.npos;) {
             at += title.size();
             const size_t id = page.find(link, at) + link.size();
-            files.emplace_back(page.substr(at, page.find('"', at) - at), page.substr(id, 32));
+            files.emplace_back(page.substr(at, page.find('<', at) - at), page.substr(id, 32));
         }
         return files;
     }

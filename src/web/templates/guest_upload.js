@@ -6,7 +6,7 @@
     inactive: {{ t("ul_up_inactive")|tojson }}, busy: {{ t("ul_up_busy")|tojson }}, invalid: {{ t("ul_up_invalid")|tojson }},
     expired: {{ t("ul_up_expired")|tojson }}, revoked: {{ t("ul_up_revoked")|tojson }},
   };
-  const failed = {{ t("ul_up_failed")|tojson }};
+  const failed = {{ t("ul_up_failed")|tojson }}, away = {{ t("err_503_m")|tojson }};
   const room = {{ room|tojson }};  // bytes that the link still took when the page was opened, or null
   const gate = document.getElementById("gate"), area = document.getElementById("area");
   const zone = document.getElementById("zone"), list = document.getElementById("files");
@@ -74,8 +74,17 @@
     sending = false;
   };
 
-  // Gives what went wrong, or "".
-  const send = (file, row) => new Promise((done) => {
+  // Gives what went wrong, or "". While the server restarts it is tried again.
+  const send = async (file, row) => {
+    for (const pause of [1, 2, 4, 8, 15, 15, 15, 15]) {
+      const problem = await sendOnce(file, row);
+      if (problem !== away) return problem;
+      show(row, 0, "…");
+      await new Promise((go) => setTimeout(go, pause * 1000));
+    }
+    return sendOnce(file, row);
+  };
+  const sendOnce = (file, row) => new Promise((done) => {
     // Browsers read a refusal only after they have sent the whole file.
     if (room !== null && file.size > room) return done(texts.toobig);
     const request = new XMLHttpRequest(), body = new FormData();
@@ -87,6 +96,7 @@
     };
     request.onerror = () => done(failed);
     request.onload = () => {
+      if (request.status === 502 || request.status === 503) return done(away);
       let answer = {};
       try {
         answer = JSON.parse(request.responseText);

@@ -8,6 +8,7 @@
 // page reloads and shows what is new.
 window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) => {
   const STALL_MS = 60000, RESP_MS = 120000, BYTES_PER_MS = 20000, WATCH_MS = 5000, RELOAD_MS = 700, AWAKE_MS = 20000;
+  const PAUSES_MS = [1000, 2000, 4000, 8000, 15000, 15000, 15000, 15000];  // before each new try
   const TYPES = ["Files", "text/uri-list", "text/plain", "text/html"];
   const $ = (id) => document.getElementById(id);
   const zone = $("drop"), progress = $("progress");
@@ -112,11 +113,13 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
     const { file, path, row } = item;
     const request = item.request = new XMLHttpRequest();
     const patience = Math.max(RESP_MS, file.size / BYTES_PER_MS);
-    let moved = Date.now(), sent = 0, answerDue = false, stopped = "";
+    let moved = Date.now(), sent = 0, answerDue = false, stopped = "", tries = 0, pause = 0;
 
     item.abort = (why) => {
       stopped = why;
-      request.abort();
+      if (!pause) return request.abort();
+      clearTimeout(pause);
+      request.onabort();
     };
     // The reply may take minutes after a very large file; silence on the way doesn't.
     const watch = setInterval(() => {
@@ -143,7 +146,14 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
     };
     request.onload = () => {
       if (request.status >= 200 && request.status < 300) return end(true, "✓");
-      let why = "";
+      // The server is restarting, or busy.
+      const away = request.status === 502 || request.status === 503;
+      if (away && tries < PAUSES_MS.length) {
+        showShare(row, 0, "…");
+        pause = setTimeout(start, PAUSES_MS[tries++]);
+        return;
+      }
+      let why = away ? {{ t("err_503_m")|tojson }} : "";
       try {
         why = JSON.parse(request.response).msg;
       } catch {
@@ -157,11 +167,17 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
       else end(false, "✗");
     };
 
-    // What the server must know rides in the address, so it can refuse before gigabytes arrive.
-    request.open("POST", fileUrl + (path ? `&relpath=${encodeURIComponent(path)}` : ""));
-    const body = new FormData();
-    body.append("file", file);
-    request.send(body);
+    const start = () => {
+      moved = Date.now();
+      sent = pause = 0;
+      answerDue = false;
+      // What the server must know rides in the address, so it can refuse before gigabytes arrive.
+      request.open("POST", fileUrl + (path ? `&relpath=${encodeURIComponent(path)}` : ""));
+      const body = new FormData();
+      body.append("file", file);
+      request.send(body);
+    };
+    start();
   });
 
   // --- An address ---
