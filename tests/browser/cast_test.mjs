@@ -10,7 +10,7 @@ const settings = { web_users: { alice: user("alice") } };
 // Two minutes of film with subtitles, and one that no TV can play.
 function makeFilms(panel) {
   const home = join(panel.storage, "alice");
-  mkdirSync(home);
+  mkdirSync(home, { recursive: true });
   execFileSync("ffmpeg", ["-v", "error", "-f", "lavfi", "-i", "testsrc=size=320x180:rate=5", "-t", "120", "-pix_fmt", "yuv420p", "-g", "10",
                           join(home, "film.mp4")]);
   for (const [name, text] of [["film.en.srt", "Hello"], ["film.Ro.srt", "Salut"]])

@@ -194,6 +194,7 @@ panelTest("an upload into a long list stays in sight, and leaving asks first", s
   panel.complaints.length = 0;  // the browser names the refused request
 
   // The whole row opens a file, but for its box and its menu.
+  await page.reload();  // the menu is still leaving after the picture of a desk
   const row = page.locator("tr:has(a[title='0.txt'])"), { x, width, ...box } = await row.boundingBox();
   await page.mouse.click(x + 20, box.y + 6);
   assert.ok(await row.locator(".selchk").isChecked());

@@ -152,7 +152,7 @@ panelTest("on a phone the menu is a drawer, for fingers and for the keyboard", a
 });
 
 panelTest("whoever sends a form comes back to where he was", { web_users: { acme: user("acme") } }, async (panel) => {
-  mkdirSync(`${panel.storage}/acme`);
+  mkdirSync(`${panel.storage}/acme`, { recursive: true });
   for (let i = 100; i < 400; i++) writeFileSync(`${panel.storage}/acme/${i}.txt`, "x".repeat(i));
   const page = await panel.open("/browse/", { user: "acme" });
   page.on("dialog", (dialog) => dialog.accept());
