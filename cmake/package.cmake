@@ -1,7 +1,7 @@
 # The Debian package: `cpack` in a release build. The program folder is /opt/zarnstorage; everything
 # else of the host is set up by deploy/debian/postinst.
 install(TARGETS zarnstorage DESTINATION .)
-install(DIRECTORY ${CMAKE_BINARY_DIR}/static DESTINATION .)
+install(DIRECTORY ${CMAKE_BINARY_DIR}/static DESTINATION . PATTERN zarnstorage-help-*.pdf EXCLUDE)
 install(DIRECTORY deploy DESTINATION . USE_SOURCE_PERMISSIONS
         PATTERN debian EXCLUDE PATTERN *.service EXCLUDE PATTERN *.timer EXCLUDE)
 file(GLOB units CONFIGURE_DEPENDS deploy/*.service deploy/*/*.service deploy/*/*.timer)

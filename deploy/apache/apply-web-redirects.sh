@@ -14,9 +14,15 @@ if ! grep -qxsF "$(head -n 1 "$wanted")" $site; then
 elif ! cmp -s "$wanted" $site; then
     echo "zarnstorage: kept your own $site."
 fi
+# Apache takes new limits only when it starts anew.
+room=/etc/apache2/conf-enabled/zarnstorage-room.conf how=reload-or-restart
+if ! cmp -s "$(dirname "$0")/room-for-clients.conf" $room; then
+    cp "$(dirname "$0")/room-for-clients.conf" $room
+    how=restart
+fi
 mkdir -p /var/www/zarnstorage-acme
 a2enmod -q ssl proxy proxy_http headers rewrite reqtimeout
 # Debian's welcome page makes way; a site of the host's own keeps port 80.
 if cmp -s /var/www/html/index.html /usr/share/apache2/default-site/index.html; then a2dissite -q 000-default; fi
 a2ensite -q zarnstorage
-if [ -d /run/systemd/system ]; then systemctl reload-or-restart apache2; fi
+if [ -d /run/systemd/system ]; then systemctl $how apache2; fi

@@ -12,12 +12,14 @@
 #include "storage/ownership.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
+#include "storage/usage.h"
 
 namespace zarn::admin {
 namespace {
 
 using storage::Owners;
 
+constexpr const char* AWAY = "The disk with the destination folder is missing.";
 constexpr const char* RESERVED = "That name is reserved for storage datastores.";
 
 // Paths that a form names by token; what can't be read or may not be touched is a bad request.
@@ -117,6 +119,7 @@ struct Selection {
         if (S_ISDIR(mode)) return take_folder(path, target);
         if (!S_ISREG(mode)) return false;
         const std::string name = publish(path, destination, base_name(path));
+        storage::count_moved(path, join_path(destination, name));
         settle(owners, join_path(destination, name));
         return true;
     }
@@ -124,6 +127,7 @@ struct Selection {
         if (!folder_move_block(owners, path).empty() || is_within(destination, path) ||
             !move_to(path, target))
             return false;
+        storage::count_moved(path, target);
         settle(owners, target);
         folders.push_back({path, target});
         return true;
@@ -181,6 +185,7 @@ Response rename_folder() {
     } catch (const OsError& error) {
         return back(here, "Rename failed: " + error.reason());
     }
+    storage::count_moved(path, target);
     const int jobs = repoint_saved_paths({{path, target}});
     log_info("folder rename user=%s %r -> %r jobs_repointed=%d", session().text("user"), path,
              target, jobs);
@@ -196,6 +201,7 @@ Response move_folder() {
     if (const std::string reason = refusal(owners, path); !reason.empty())
         return back(here, reason);
     if (!is_folder(destination)) return back(here, "Destination folder does not exist.");
+    if (storage::is_away(destination)) return back(here, AWAY);
     if (is_within(destination, path)) return back(here, "You can't move a folder into itself.");
     if (parent_path(path) == destination) return redirect(here);
     if (storage::is_datastore_path(target)) return back(here, RESERVED);
@@ -207,6 +213,7 @@ Response move_folder() {
     } catch (const OsError& error) {
         return back(here, "Move failed: " + error.reason());
     }
+    storage::count_moved(path, target);
     settle(owners, target);
     const int jobs = repoint_saved_paths({{path, target}});
     log_info("folder move user=%s %r -> %r jobs_repointed=%d", session().text("user"), path, target,
@@ -225,6 +232,7 @@ Response move_files() {
         return back(here, "Invalid destination folder.");
     }
     if (!is_folder(destination)) return back(here, "Destination folder does not exist.");
+    if (storage::is_away(destination)) return back(here, AWAY);
 
     auto sources = request().form().all("srcs");
     sources.resize(std::min<size_t>(sources.size(), DELETE_SELECTED_MAX));

@@ -17,6 +17,7 @@
 #include "storage/ownership.h"
 #include "storage/paths.h"
 #include "storage/sizes.h"
+#include "storage/usage.h"
 #include "web/guards.h"
 #include "web/hooks.h"
 #include "web/pages.h"
@@ -146,8 +147,9 @@ std::vector<std::string> apply_edit(storage::AccountChanges& changes,
 
 Response edit_page(const storage::FtpAccount& account) {
     const std::string jail = storage::jail_root();
-    const std::string home =
-        account.real_home == jail ? "." : disp(account.real_home.substr(jail.size() + 1));
+    const std::string home = disp(account.real_home == jail
+                                      ? base_name(jail)
+                                      : account.real_home.substr(jail.size() + 1));
     return web::page("EDIT_FTP", {{"acct", account.name},
                                   {"cur_folder", home},
                                   {"folder_tree", storage::list_folder_tree()}});
@@ -182,6 +184,7 @@ std::string after_folder(const storage::FtpAccount& account, bool purge,
     const storage::ClosedFolder closed(home);
     changes.reset();  // much data takes a while, and others have accounts to make
     const Removed removed = remove_tree(home);
+    storage::count_again(home);
     if (removed) return " Its folder and all data were permanently removed.";
     storage::take_from({account.uid}, Owners(), home);
     return format(" (folder removal failed: %s)", removed.reason());

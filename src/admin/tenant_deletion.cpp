@@ -9,6 +9,7 @@
 #include "core/db.h"
 #include "core/settings.h"
 #include "files/upload_links.h"
+#include "media/cast.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/text.h"
@@ -58,6 +59,7 @@ class NoSignIn {
 void delete_folder(const std::string& path, const char* what, TenantDeletion& result) {
     if (const Removed removed = remove_tree(path); !removed)
         result.left.push_back(format("%s (%s)", what, removed.reason()));
+    storage::count_again(path);  // the next tenant of that name begins with nothing
 }
 
 // The home, the vault and what is left of them when a disk refuses: nobody else gets that.
@@ -138,6 +140,7 @@ TenantDeletion delete_tenant(const std::string& name, bool purge) {
     });
     // Last, when nobody can make others.
     accounts::drop_reset_tokens(name);
+    media::drop_casts_of(name);
     web::forget_logins(name);
     return result;
 }

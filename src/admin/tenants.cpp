@@ -1,6 +1,7 @@
 #include "admin/tenants.h"
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 
@@ -68,7 +69,7 @@ json_array list_tenants() {
                         {"href", storage::browse_href(names[i])},
                         {"email", text_of(accounts::user_value(names[i], "email"))},
                         {"accounts", owners.tenant_ftp_accounts(names[i]).size()},
-                        {"size", human(double(used))},
+                        {"size", is_folder(home_of(names[i])) ? human(double(used)) : "—"},
                         {"over", quota != 0 && used > quota},
                         {"suspended", truthy(accounts::user_value(names[i], "ftp_suspended"))},
                         {"exists", is_folder(home_of(names[i]))}});
@@ -134,8 +135,17 @@ bool store_tenant(const NewTenant& tenant) {
                                            {"created", int64_t(now())}};
         return true;
     });
-    if (stored) save_config();
-    return stored;
+    if (!stored) return false;
+    try {
+        save_config();
+    } catch (...) {  // a full disk, most of all: the name must stay free for the next attempt
+        CONFIG.update([&](json_object& settings) {
+            remove_member(settings["web_users"].get_object(), tenant.name);
+        });
+        ::rmdir(home_of(tenant.name).c_str());
+        throw;
+    }
+    return true;
 }
 
 std::string welcome(const NewTenant& tenant) {
@@ -204,6 +214,7 @@ Response tenant_add() {
     const NewTenant tenant;
     if (const auto problem = problem_with(tenant)) return to_list(*problem);
     try {
+        storage::require_disk(home_of(tenant.name));
         make_folders(home_of(tenant.name));
         if (::chmod(home_of(tenant.name).c_str(), 0755) != 0) throw_errno(home_of(tenant.name));
     } catch (const OsError& error) {

@@ -12,8 +12,16 @@
 namespace zarn {
 namespace {
 
+// What is wrong with the file itself names it: somebody has to find and mend it.
 [[noreturn]] void fail_db(sqlite3* handle) {
-    throw DbError(sqlite3_extended_errcode(handle), sqlite3_errmsg(handle));
+    const int code = sqlite3_extended_errcode(handle);
+    std::string text = sqlite3_errmsg(handle);
+    for (const int fault : {SQLITE_CORRUPT, SQLITE_NOTADB, SQLITE_IOERR, SQLITE_CANTOPEN,
+                            SQLITE_READONLY, SQLITE_FULL})
+        if ((code & 0xFF) == fault)
+            if (const char* file = sqlite3_db_filename(handle, "main"))
+                text += std::string(": ") + file;
+    throw DbError(code, text);
 }
 
 // A statement at rest holds no lock and no value.
@@ -74,6 +82,10 @@ bool changes_rows(sqlite3_stmt* statement, std::string_view sql) {
 }
 
 }  // namespace
+
+bool DbError::is_full_disk() const {
+    return (code & 0xFF) == SQLITE_FULL || code == SQLITE_IOERR_SHMSIZE;
+}
 
 SqlValue::SqlValue(const json& value) {
     if (value.is_string())

@@ -43,8 +43,9 @@ Response browse(const std::string& subpath) {
     const std::string parent = parent_path(relative), query = trim(request().query.get("q"));
 
     SearchResult shown;
+    size_t left_out = 0;
     if (query.empty())
-        shown.entries = list_entries(folder);
+        shown.entries = list_entries(folder, &left_out);
     else
         shown = search_files(folder, query);
     const int64_t selectable = query.empty() ? count_selectable(shown.entries) : 0;
@@ -57,6 +58,7 @@ Response browse(const std::string& subpath) {
                       {"current", disp(relative)},
                       {"current_tok", storage::path_token(relative)},
                       {"n_files", selectable},
+                      {"left_out", left_out},
                       {"folders", admin::dest_folders()},
                       {"here_href", storage::browse_href(relative)},
                       {"UL_DEFAULT_HOURS", upload_link_hours_default()},

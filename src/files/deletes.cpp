@@ -59,10 +59,27 @@ std::string refusal(const std::string& folder) {
     return "Folder not found.";
 }
 
-// Pages show at once how much room that made.
-bool removed(const std::string& path, bool wholly) {
-    storage::count_again(path);
-    return wholly;
+// Both tell how much room they make: pages show it at once and needn't count what stays.
+
+bool remove_one(const std::string& file) {
+    const auto status = lstat_of(file);
+    if (!status || !remove_file(file)) return false;
+    storage::count_removed(file, {uint64_t(status->st_size), 1});
+    return true;
+}
+
+bool remove_all(const std::string& folder) {
+    storage::Usage gone;
+    const Removed removed = remove_tree(folder, [&](const struct stat& status) {
+        gone.bytes += uint64_t(status.st_size);
+        gone.files++;
+        return true;
+    });
+    if (removed)
+        storage::count_removed(folder, gone);
+    else
+        storage::count_again(folder);
+    return removed;
 }
 
 // One entry of a selection. False when it is still there, or never was.
@@ -72,9 +89,8 @@ bool remove_entry(const storage::Owners& owners, const std::string& token) {
         const auto status = lstat_of(path);
         if (!status) return false;
         if (S_ISDIR(status->st_mode))
-            return admin::folder_move_block(owners, path).empty() &&
-                   removed(path, remove_tree(path));
-        return S_ISREG(status->st_mode) && removed(path, remove_file(path));
+            return admin::folder_move_block(owners, path).empty() && remove_all(path);
+        return S_ISREG(status->st_mode) && remove_one(path);
     } catch (const ValueError&) {
         return false;
     } catch (const OsError&) {
@@ -88,7 +104,7 @@ Response del_file() {
     const std::string file = form_path("path"), back = storage::browse_href(form_path("base"));
     const std::string path = confined(file);
     try {
-        if (is_file(path) && removed(path, remove_file(path)))
+        if (is_file(path) && remove_one(path))
             flash(format("File '%s' deleted.", disp(base_name(path))));
         else
             flash("File not found.", "err");
@@ -103,7 +119,7 @@ Response del_folder() {
     const std::string path = confined(folder);
     if (const std::string why = refusal(path); !why.empty())
         flash(why, "err");
-    else if (removed(path, remove_tree(path)))
+    else if (remove_all(path))
         flash(format("Folder '%s' and all its contents were deleted.", disp(base_name(path))));
     else
         flash("Delete failed: not everything in this folder could be removed.", "err");

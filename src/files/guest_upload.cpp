@@ -8,6 +8,7 @@
 #include "platform/log.h"
 #include "platform/router.h"
 #include "scheduler/jobs.h"
+#include "storage/datastores.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
 #include "storage/quota.h"
@@ -59,8 +60,8 @@ std::string admit_or_remove(const UploadLink& link, const std::string& folder,
                             const ReceivedFile& file) {
     const auto remove = [&] {
         try {
-            remove_file(join_path(folder, file.filename));
-            storage::count_again(folder);
+            const std::string path = join_path(folder, file.filename);
+            if (remove_file(path)) storage::count_removed(path, {uint64_t(file.size), 1});
         } catch (const OsError& error) {
             log_warning("upload-link %s: a refused file stays: %s", link.id.substr(0, 12), error);
         }
@@ -130,10 +131,16 @@ Response up_check(const std::string& secret) {
 
 Response up_receive(const std::string& secret) {
     const auto link = open_link(secret);
+    if (link && storage::is_away(link->target_dir)) return told("busy", 503);
     const std::string folder = link ? target_of(*link) : "";
     if (folder.empty()) return told("invalid", 404);
     if (auto refusal = refuse_early(*link)) return std::move(*refusal);
-    return receive(*link, folder);
+    try {
+        return receive(*link, folder);
+    } catch (const OsError& error) {  // a full disk, most of all
+        log_error("upload-link %s: %s", link->id.substr(0, 12), error);
+        return told(error.reason(), 500);
+    }
 }
 
 }  // namespace zarn::files

@@ -46,7 +46,8 @@ std::string order_of(std::string_view name) {
     return order;
 }
 
-std::vector<Item> items_of(const std::string& folder) {
+// The first `most` of a folder; the others are counted in `left_out`.
+std::vector<Item> items_of(const std::string& folder, size_t most, size_t& left_out) {
     std::vector<Entry> entries;
     try {
         entries = list_folder(folder);
@@ -62,9 +63,16 @@ std::vector<Item> items_of(const std::string& folder) {
         std::string order = order_of(entry.name);
         items.push_back({std::move(entry.name), entry.type == DT_DIR, is_link, std::move(order)});
     }
-    std::stable_sort(items.begin(), items.end(), [](const Item& a, const Item& b) {
+    entries = {};
+    const auto comes_first = [](const Item& a, const Item& b) {
         return a.is_dir != b.is_dir ? a.is_dir : a.order < b.order;
-    });
+    };
+    if (items.size() > most) {
+        std::nth_element(items.begin(), items.begin() + long(most), items.end(), comes_first);
+        left_out = items.size() - most;
+        items = {std::move_iterator(items.begin()), std::move_iterator(items.begin() + long(most))};
+    }
+    std::stable_sort(items.begin(), items.end(), comes_first);
     return items;
 }
 
@@ -172,8 +180,9 @@ class Rows {
 
 }  // namespace
 
-json_array list_entries(const std::string& folder) {
-    const std::vector<Item> items = items_of(folder);
+json_array list_entries(const std::string& folder, size_t* left_out) {
+    size_t others = 0;
+    const std::vector<Item> items = items_of(folder, MOST_ROWS, left_out ? *left_out : others);
     Rows rows(folder, items);
     json_array entries;
     entries.reserve(items.size());

@@ -15,8 +15,12 @@
 
 namespace zarn::files {
 
-// Folders first, then by name without regard to case. Empty for a folder that can't be read.
-json_array list_entries(const std::string& folder);
+// No browser shows more in a bearable time.
+constexpr size_t MOST_ROWS = 20'000;
+
+// Folders first, then by name without regard to case. Empty for a folder that can't be read. Of a
+// larger one the first MOST_ROWS; `left_out` says how many more it holds.
+json_array list_entries(const std::string& folder, size_t* left_out = nullptr);
 int64_t count_selectable(const json_array& entries);  // all but locked folders
 
 // Entries of `folder` that nobody sees, whoever asks.

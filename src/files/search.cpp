@@ -30,7 +30,8 @@ class Search {
     }
 
   private:
-    // Goes into each folder where it meets it, so that what lies together is found together.
+    // Goes into each folder where it meets it, so that what lies together is found together. The
+    // searched folder itself is always gone through to its end: its page may not show all of it.
     void walk(int file, const std::string& way, int depth) {
         const std::unique_ptr<DIR, int (*)(DIR*)> folder(file < 0 ? nullptr : ::fdopendir(file),
                                                          ::closedir);
@@ -38,7 +39,8 @@ class Search {
         while (const dirent* entry = ::readdir(folder.get())) {
             const std::string name = entry->d_name;
             if (name == "." || name == "..") continue;
-            if (result_.entries.size() >= SEARCH_MAX_RESULTS || examined_ >= SEARCH_MAX_SCAN) {
+            const bool tired = examined_ >= SEARCH_MAX_SCAN;
+            if (result_.entries.size() >= SEARCH_MAX_RESULTS || (tired && depth > 0)) {
                 result_.truncated = true;
                 return;
             }
@@ -49,6 +51,8 @@ class Search {
             if (way.empty() && folder_ == STORAGE_ROOT && name.ends_with(VAULT_SUFFIX)) continue;
             if (type != DT_DIR) {
                 if (lower(name).find(text_) != name.npos) add(file, way, name);
+            } else if (tired) {
+                result_.truncated = true;
             } else if (depth < SEARCH_MAX_DEPTH) {
                 const int next =
                     ::openat(file, name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);

@@ -1,5 +1,6 @@
 #include "files/store.h"
 
+#include "storage/datastores.h"
 #include "storage/ownership.h"
 #include "storage/paths.h"
 #include "storage/usage.h"
@@ -7,6 +8,7 @@
 namespace zarn::files {
 
 Stored store(Spool spool, const Place& place) {
+    storage::require_disk(place.folder);
     const uint64_t size = spool.size;
     const storage::Owners owners;
     Published published =

@@ -7,6 +7,7 @@
 #include "files/store.h"
 #include "platform/log.h"
 #include "platform/text.h"
+#include "storage/datastores.h"
 #include "storage/ownership.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
@@ -109,6 +110,7 @@ Outcome place(FilePart part) {
 }
 
 Outcome receive() {
+    storage::require_disk(storage::jail_root());
     storage::Reservation room = storage::room_for(session().text("user"));
     const auto admit = [&](uint64_t size) {
         if (!room.reserve(size)) throw OverQuota();

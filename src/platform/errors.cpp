@@ -10,7 +10,10 @@ OsError::OsError(int code, const std::string& path)
                          (path.empty() ? "" : ": '" + path + "'")),
       code(code) {}
 
+// People read these where something couldn't be saved; the system's own words are for programmers.
 std::string OsError::reason() const {
+    if (code == ENOSPC || code == EDQUOT) return "The disk is full";
+    if (code == ENOMEDIUM) return "Its disk is missing";
     return std::strerror(code);
 }
 

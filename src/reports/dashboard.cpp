@@ -4,6 +4,8 @@
 #include "core/show.h"
 #include "core/texts.h"
 #include "reports/figures.h"
+#include "storage/datastores.h"
+#include "storage/paths.h"
 #include "storage/quota.h"
 #include "storage/quota_mail.h"
 #include "storage/sizes.h"
@@ -27,7 +29,9 @@ json_array my_sign_ins(const std::string& user) {
     return rows;
 }
 
-json_array names_of(const std::vector<std::string>& names) {
+using Names = std::vector<std::string>;
+
+json_array names_of(const Names& names) {
     json_array list;
     for (const auto& name : names) list.push_back(json(name));
     return list;
@@ -48,6 +52,8 @@ Response index() {
                  {"folders", storage::list_folders(owners)},
                  {"folder_tree", storage::list_folder_tree()},
                  {"mount", storage::storage_usage("", me)},
+                 {"missing_disks", names_of(admin ? storage::missing_disks() : Names())},
+                 {"away", !admin && storage::is_away(storage::jail_root())},
                  {"mylog", my_sign_ins(me)},
                  {"ftp_suspended", suspended},
                  {"quota_line", suspended ? storage::quota_line(*quota, current_lang()) : ""},

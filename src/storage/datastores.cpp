@@ -4,10 +4,13 @@
 #include <sys/statvfs.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
 #include <map>
 #include <memory>
+#include <optional>
 
+#include "accounts/users.h"
 #include "core/constants.h"
 #include "platform/files.h"
 #include "platform/text.h"
@@ -15,13 +18,24 @@
 namespace zarn::storage {
 namespace {
 
-std::map<std::string, std::string> mount_points() {  // and the device of each
-    std::map<std::string, std::string> points;
-    std::unique_ptr<FILE, int (*)(FILE*)> table(setmntent("/proc/self/mounts", "re"), endmntent);
+struct Mount {
+    std::string device, point;
+};
+
+// Of a table in the form of "/etc/fstab"; empty when there is none.
+std::vector<Mount> read_mounts(const char* table) {
+    std::vector<Mount> mounts;
+    std::unique_ptr<FILE, int (*)(FILE*)> file(setmntent(table, "re"), endmntent);
     std::vector<char> buffer(8192);
     mntent entry{};
-    while (table && getmntent_r(table.get(), &entry, buffer.data(), int(buffer.size())))
-        points[entry.mnt_dir] = entry.mnt_fsname;
+    while (file && getmntent_r(file.get(), &entry, buffer.data(), int(buffer.size())))
+        mounts.push_back({entry.mnt_fsname, entry.mnt_dir});
+    return mounts;
+}
+
+std::map<std::string, std::string> mount_points() {  // and the device of each
+    std::map<std::string, std::string> points;
+    for (const Mount& mount : read_mounts("/proc/self/mounts")) points[mount.point] = mount.device;
     return points;
 }
 
@@ -41,12 +55,9 @@ bool is_datastore_path(std::string_view path) {
 
 std::vector<Datastore> configured_datastores() {
     std::vector<Datastore> stores;
-    if (!exists(FSTAB)) return stores;
     const auto mounted = mount_points();
-    for (const auto& line : split(read_file(FSTAB), "\n")) {
-        const auto fields = split_words(line);
-        if (fields.size() < 2 || fields[0].starts_with('#')) continue;
-        Datastore store{base_name(fields[1]), fields[1], fields[0]};
+    for (const Mount& entry : read_mounts(FSTAB)) {
+        Datastore store{base_name(entry.point), entry.point, entry.device};
         if (!is_datastore_name(store.name)) continue;
         store.mount = real_path(store.mount);  // as the system lists it
         if (parent_path(store.mount) != STORAGE_ROOT) continue;
@@ -64,6 +75,37 @@ std::vector<Datastore> configured_datastores() {
         return number_of(a) < number_of(b);
     });
     return stores;
+}
+
+std::vector<std::string> missing_disks() {
+    std::vector<std::string> missing;
+    std::optional<std::map<std::string, std::string>> mounted;
+    for (const Mount& entry : read_mounts(FSTAB)) {
+        if (!entry.point.starts_with('/')) continue;  // swap
+        const std::string point = real_path(entry.point);
+        if (!is_within(point, STORAGE_ROOT) && !is_within(STORAGE_ROOT, point)) continue;
+        if (!mounted) mounted = mount_points();
+        if (!mounted->contains(point)) missing.push_back(point);
+    }
+    return missing;
+}
+
+bool is_away(const std::string& path) {
+    const auto missing = missing_disks();
+    if (std::any_of(missing.begin(), missing.end(),
+                    [&](const std::string& disk) { return is_within(path, disk); }))
+        return true;
+    // Whoever mounts his disk by hand has it in no table. But only his creation makes the home of a
+    // tenant: without it the disk is away.
+    std::string home = path;
+    while (home.size() > STORAGE_ROOT.size() && parent_path(home) != STORAGE_ROOT)
+        home = parent_path(home);
+    return home.size() > STORAGE_ROOT.size() && accounts::is_tenant(base_name(home)) &&
+           !is_folder(home);
+}
+
+void require_disk(const std::string& path) {
+    if (is_away(path)) throw OsError(ENOMEDIUM, path);
 }
 
 }  // namespace zarn::storage

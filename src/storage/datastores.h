@@ -17,6 +17,15 @@ struct Datastore {
     uint64_t total = 0, used = 0;
 };
 std::vector<Datastore> configured_datastores();  // by number
+
+// Disks of that table without which part of the storage is away, by their mount points.
+std::vector<std::string> missing_disks();
+// Whether what lies there is away. What is stored meanwhile would land on the system's disk, and
+// the next mount would hide it.
+bool is_away(const std::string& real_path);
+// Refuses that with an OsError. Whoever makes or fills a folder in the storage asks first.
+void require_disk(const std::string& real_path);
+
 bool is_datastore_name(std::string_view name);
 bool is_datastore_path(std::string_view path);  // where one is mounted, or could be
 

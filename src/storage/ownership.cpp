@@ -8,6 +8,7 @@
 
 #include "core/constants.h"
 #include "platform/log.h"
+#include "storage/datastores.h"
 #include "storage/groups.h"
 
 namespace zarn::storage {
@@ -123,6 +124,7 @@ bool give_to(const Fd& entry, const Ownership& owner) {
 
 bool make_folder(const Owners& owners, const std::string& path) {
     if (path.size() >= PATH_MAX) throw OsError(ENAMETOOLONG, path);
+    require_disk(path);
     bool made = false;
     for (size_t end = 0; end < path.size();) {
         end = std::min(path.find('/', end + 1), path.size());

@@ -192,6 +192,8 @@ json_object storage_usage(const std::string& wanted_root, const std::string& use
     const std::string root = wanted_root.empty() ? jail_root() : wanted_root;
     uint64_t total = 0, used = 0, free = 0;
     const uint64_t quota = user.empty() ? 0 : user_quota_bytes(user);
+    if (is_away(root))  // it isn't empty: nobody knows what is on it
+        return {{"total", "—"}, {"used", "—"}, {"capped", quota != 0}, {"free", "—"}, {"pct", 0.0}};
     if (quota) {
         total = quota;
         used = usage_of_user(user, Age::lately).bytes;
@@ -305,7 +307,8 @@ std::vector<std::string> quota_vault_alert() {
     for (const json& name : listed.get_array()) {
         const std::string tenant = text_of(name);
         const uint64_t quota = user_quota_bytes(tenant);
-        if (quota && usage_of_user(tenant, Age::lately).bytes > quota)
+        const bool away = is_away(join_path(STORAGE_ROOT, tenant));  // then nobody knows
+        if (quota && (away || usage_of_user(tenant, Age::lately).bytes > quota))
             kept.push_back(tenant);
         else
             settled.insert(tenant);

@@ -131,11 +131,12 @@ json_array list_ftp_users(const Owners& owners, const std::string& wanted_root) 
         }
         if (!is_within(account.real_home, root)) continue;
         const std::string folder = below(account.real_home, root);
+        const bool there = is_folder(account.home);
         rows.push_back({{"name", account.name},
                         {"home", disp(account.home)},
-                        {"folder", folder.empty() ? "." : disp(folder)},
-                        {"size", human(double(sizes.at(account.real_home)))},
-                        {"exists", is_folder(account.home)},
+                        {"folder", disp(folder.empty() ? base_name(root) : folder)},
+                        {"size", there ? human(double(sizes.at(account.real_home))) : "—"},
+                        {"exists", there},
                         {"tok", path_token(folder)},
                         {"href", browse_href(folder)}});
     }

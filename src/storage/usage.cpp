@@ -23,7 +23,7 @@ struct Known {
     TreeSize found;
     double started = std::numeric_limits<double>::lowest();  // the count that found it
     double took = 0;                                         // its share of that count
-    TreeSize stored;                                         // by the panel, ever
+    TreeSize stored;         // by the panel, ever; less what it removed
     TreeSize before, after;  // the same when that count began and when it ended
     double changed = 0;      // what was found earlier is wrong
     double asked = 0;        // by anybody, last
@@ -32,7 +32,7 @@ struct Known {
     bool is_good(double oldest) const { return started >= std::max(oldest, changed); }
     Usage usage() const {
         return {found.bytes + stored.bytes - after.bytes, found.files + stored.files - after.files,
-                after.bytes - before.bytes};
+                after.bytes > before.bytes ? after.bytes - before.bytes : 0};
     }
 };
 
@@ -61,9 +61,12 @@ Table& table() {
 }
 
 // How long an answer stays young that cost so many seconds: so long that counting takes a twentieth
-// of the time, and where people would notice it until the quota sweeper has passed again.
-double lifetime(double cost) {
-    constexpr double NOTICED = 0.25;
+// of the time, and where people would notice it until the quota sweeper has passed again. A busy
+// host takes long for a few files too; whoever has just changed one of them sees it all the same.
+double lifetime(double cost, uint64_t files) {
+    constexpr uint64_t FEW = 500;
+    constexpr double NOTICED = 0.25, MOST_FOR_FEW = 2, BETWEEN_TWO_PIECES = 0.005;  // of an upload
+    if (files < FEW && cost < MOST_FOR_FEW) return std::min(20 * cost, BETWEEN_TWO_PIECES);
     const double until_the_next_pass = cost > NOTICED ? 1.25 * QUOTA_SWEEP_SECS : 0;
     return std::max(20 * cost, until_the_next_pass);
 }
@@ -151,11 +154,14 @@ std::vector<Usage> usage_of(const std::vector<std::string>& folders, Age age) {
         std::map<std::string_view, Known*> wanted;  // outer folders first
         for (const std::string& path : real) wanted[path] = &table.folders[path];
         double cost = 0;
+        uint64_t files = 0;
         for (auto& [path, known] : wanted) {
             known->asked = asked;
-            if (!wanted.contains(parent_path(path))) cost += known->took;
+            if (wanted.contains(parent_path(path))) continue;
+            cost += known->took;
+            files += known->found.files;
         }
-        if (age == Age::lately) oldest -= lifetime(cost);
+        if (age == Age::lately) oldest -= lifetime(cost, files);
         for (auto& [path, known] : wanted)
             if (!known->is_good(oldest)) old.emplace_back(path);
     }
@@ -214,12 +220,37 @@ void count_stored(const std::string& folder, uint64_t bytes) {
     });
 }
 
+void count_removed(const std::string& path, const Usage& gone) {
+    const double changed = steady_now();
+    Table& table = storage::table();
+    std::lock_guard lock(table.lock);
+    table.each_around(parent_path(path), [&](Known& known) {
+        known.stored.bytes -= gone.bytes;
+        known.stored.files -= gone.files;
+    });
+    if (const auto known = table.folders.find(path); known != table.folders.end())
+        known->second.changed = changed;
+    table.each_below(path, [&](auto& item) { item.second.changed = changed; });
+}
+
 void count_again(const std::string& path) {
     const double changed = steady_now();
     Table& table = storage::table();
     std::lock_guard lock(table.lock);
     table.each_around(path, [&](Known& known) { known.changed = changed; });
     table.each_below(path, [&](auto& item) { item.second.changed = changed; });
+}
+
+void count_moved(const std::string& from, const std::string& to) {
+    const double changed = steady_now();
+    Table& table = storage::table();
+    std::lock_guard lock(table.lock);
+    for (const auto& [path, other] : {std::pair{from, to}, std::pair{to, from}}) {
+        table.each_below(path, [&](auto& item) { item.second.changed = changed; });
+        for (std::string at = path; !is_within(other, at); at = parent_path(at))
+            if (const auto known = table.folders.find(at); known != table.folders.end())
+                known->second.changed = changed;
+    }
 }
 
 // --- What is on its way ---

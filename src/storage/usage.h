@@ -44,8 +44,12 @@ void expect_questions(const std::vector<std::string>& folders);
 // Whoever puts a file into the storage tells, so that young answers stay true. `folder` is a real
 // path, and the file lies in it by now.
 void count_stored(const std::string& folder, uint64_t bytes);
-// The same for what went, or came by the thousand: the next question counts anew.
+// The same for a file or a folder that went.
+void count_removed(const std::string& path, const Usage& gone);
+// For what came or went past the panel, or by the thousand: the next question counts anew.
 void count_again(const std::string& path);
+// What moves stays in the folders that hold both places: these aren't counted again.
+void count_moved(const std::string& from, const std::string& to);
 
 // Room for something on its way, held from its first byte until it is stored or refused. What
 // arrives together can't pass a limit together.

@@ -1,5 +1,7 @@
 // Brings the host's side of the panel up to date: the companions, the modes of files that arrive
 // over FTP, and how much memory the panel may take.
+#include <functional>
+
 #include "core/constants.h"
 #include "host/privileged.h"
 #include "platform/files.h"
@@ -64,24 +66,33 @@ bool ftp_sessions_active() {
     }
 }
 
-// What other people store is nobody else's to read.
-void tighten_ftp_mask() {
+// Starts the service anew when `change` says that it has changed something.
+void change_ftp_settings(const char* key, const char* outcome,
+                         const std::function<bool(std::vector<std::string>&)>& change) {
     if (!is_file(VSFTPD_CONF)) return;
     auto lines = split(read_file(VSFTPD_CONF), "\n");
-    bool changed = false;
-    for (std::string& line : lines) {
-        if (!line.starts_with("local_umask=022") || !trim(line.substr(15)).empty()) continue;
-        line = "local_umask=027";
-        changed = true;
-    }
-    if (!changed) return;
+    if (!change(lines)) return;
     replace_file(VSFTPD_CONF, join(lines, "\n"));
     if (ftp_sessions_active())
         return log_warning(
-            "repair: vsftpd umask updated on disk; deferring the restart because transfers are in "
-            "progress");
+            "repair: vsftpd %s updated on disk; deferring the restart because transfers are in "
+            "progress",
+            key);
     run({"systemctl", "restart", "vsftpd"});
-    log_warning("repair: vsftpd local_umask 022 -> 027");
+    log_warning("repair: vsftpd %s", outcome);
+}
+
+// What other people store is nobody else's to read.
+void tighten_ftp_mask() {
+    change_ftp_settings("umask", "local_umask 022 -> 027", [](std::vector<std::string>& lines) {
+        bool changed = false;
+        for (std::string& line : lines) {
+            if (!line.starts_with("local_umask=022") || !trim(line.substr(15)).empty()) continue;
+            line = "local_umask=027";
+            changed = true;
+        }
+        return changed;
+    });
 }
 
 void limit_memory() {
@@ -98,7 +109,24 @@ void limit_memory() {
     log_warning("repair: applied MemoryMax to quenlo.service");
 }
 
+// A whole office of backup clients sits behind one address; the service allows 50 by itself.
+bool lift_limit_per_address(std::vector<std::string>& lines) {
+    for (const std::string& line : lines)
+        if (line.starts_with("max_per_ip=")) return false;  // somebody has chosen one
+    lines.insert(lines.end() - (lines.back().empty() ? 1 : 0), "max_per_ip=0");
+    return true;
+}
+
 }  // namespace
+
+std::string repair_room_for_clients() {
+    change_ftp_settings("max_per_ip", "max_per_ip -> 0", lift_limit_per_address);
+    if (!is_folder("/etc/apache2/conf-enabled")) return "";
+    const std::string script = join_path(INSTALL_DIR, "deploy/apache/apply-web-redirects.sh");
+    const RunResult applied = run({"bash", script}, {.timeout = seconds(180)});
+    if (!applied.ok()) throw std::runtime_error(trim(applied.err));
+    return "";
+}
 
 std::string repair_infra_refresh() {
     std::vector<std::string> failures;

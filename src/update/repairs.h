@@ -20,6 +20,7 @@ void start_boot_repairs();  // all of them, in the background; then a waiting up
 
 // --- host_repairs.cpp ---
 std::string repair_infra_refresh();
+std::string repair_room_for_clients();
 
 // --- data_repairs.cpp ---
 std::string repair_vault_quota_notice();

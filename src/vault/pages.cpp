@@ -7,6 +7,8 @@
 #include "platform/log.h"
 #include "platform/router.h"
 #include "platform/text.h"
+#include "storage/datastores.h"
+#include "storage/paths.h"
 #include "vault/index.h"
 #include "vault/keys.h"
 #include "vault/rekey.h"
@@ -83,6 +85,7 @@ Response vault_create() {
     if (auto ended = web::enforce_session_epoch()) return *ended;
     // The index first: a vault whose index is under another key could never take a file.
     const OpenVault vault(std::move(held), made.second);
+    storage::require_disk(storage::jail_root());
     make_folders(vault.folder);
     vault.write_index({});
     try {

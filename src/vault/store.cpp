@@ -95,17 +95,19 @@ Response vault_delete(const std::string& bid) {
     const auto vault = OpenVault::unlocked();
     if (!vault) fail(403);
     check_id(bid);
+    const std::string path = vault->blob(bid);
+    const auto status = lstat_of(path);
     vault->update_index([&](json_object& index) {
         // Before the new index is written: that may need the room. And what is still listed can be
         // deleted again, but a file that no index names would stay for ever.
         try {
-            remove_file(vault->blob(bid));
+            if (remove_file(path) && status)
+                storage::count_removed(path, {uint64_t(status->st_size), 1});
         } catch (const OsError& error) {
             log_warning("a deleted vault file stayed on the disk: %s", error);
         }
         remove_member(index, bid);
     });
-    storage::count_again(vault->folder);
     return redirect(url_for("vault_page"));
 }
 

@@ -1,6 +1,7 @@
 #include "vault/uploads.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <exception>
 #include <list>
 
@@ -25,6 +26,10 @@ Response answer(bool ok, const std::string& text, int status = 0) {
     if (wants_json()) return web::told(ok, text, status);
     flash(text, ok ? "ok" : "err");
     return redirect(url_for("vault_page"));
+}
+
+std::string why_not_stored(const OsError& error) {
+    return error.code == ENOSPC ? error.reason() : "write failed";
 }
 
 // The path inside a dropped folder, or else the file's own name.
@@ -89,7 +94,7 @@ Response vault_upload() {
         return answer(false, error.what());
     } catch (const OsError& error) {
         log_warning("vault upload failed: %s", error);
-        return answer(false, "write failed");
+        return answer(false, why_not_stored(error));
     }
     if (wants_json()) return answer(stored, stored ? "" : "no file");
     return answer(stored, fill(t("vault_uploaded"), {{"n", std::to_string(stored)}}));
@@ -111,7 +116,7 @@ Response vault_upload_url() {
         return web::refused(error.what());
     } catch (const OsError& error) {
         log_warning("vault upload failed: %s", error);
-        return web::refused("write failed", 500);
+        return web::refused(why_not_stored(error), 500);
     }
 }
 

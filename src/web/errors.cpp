@@ -1,7 +1,9 @@
 #include "web/errors.h"
 
 #include <algorithm>
+#include <cerrno>
 
+#include "core/db.h"
 #include "core/texts.h"
 #include "platform/log.h"
 #include "platform/router.h"
@@ -37,6 +39,22 @@ double quality_of(std::string_view type, const std::string& accept) {
         exactness = exact;
     }
     return quality;
+}
+
+// What people can do something about has a page of its own.
+int status_of_crash() {
+    constexpr int FULL_DISK = 507, MISSING_DISK = 503;
+    try {
+        throw;
+    } catch (const OsError& error) {
+        if (error.code == ENOSPC || error.code == EDQUOT) return FULL_DISK;
+        if (error.code == ENOMEDIUM) return MISSING_DISK;
+    } catch (const DbError& error) {
+        if (error.is_full_disk()) return FULL_DISK;
+    } catch (...) {
+        // Only whoever reads the log can help.
+    }
+    return 500;
 }
 
 }  // namespace
@@ -75,7 +93,7 @@ Response error_page(const HttpError& error) {
 Response crash_page() {
     // The rule, not the path: paths hold reset tokens and the secrets of links.
     log_exception("unhandled error on %s %s", request().method, rule_of(request()));
-    return render_error(500);
+    return render_error(status_of_crash());
 }
 
 }  // namespace zarn::web

@@ -59,6 +59,68 @@ TEST_F(Tenants, AreRefusedWhereTheyWouldTakeWhatExists) {
     EXPECT_FALSE(exists(at("eve")));
 }
 
+TEST_F(Tenants, AreMadeOnceThereIsRoomForTheirSettings) {
+    const std::string full = panel.data + "/full";
+    panel.kill();
+    ASSERT_TRUE(
+        run({"sh", "-c", R"(cp -a "$0" "$0.old" && mount -t tmpfs -o size=1m,mode=700 disk "$0" &&
+        cp -a "$0.old/." "$0")",
+             panel.data})
+            .ok());
+    panel.start();
+    run({"sh", "-c", "cat /dev/zero >\"$0\"", full});
+    const auto form =
+        Values{{"username", "eve"}, {"password", "Long-enough-1"}, {"email", "e@b.example"}};
+    const auto refused = admin.post("/tenants/add", form);
+    EXPECT_EQ(refused.status, 507);
+    EXPECT_TRUE(refused.has("The disk is full"));
+    EXPECT_FALSE(exists(at("eve")));
+    remove_file(full);
+    EXPECT_TRUE(admin.said(admin.post("/tenants/add", form)).starts_with("Tenant 'eve' created."));
+    panel.kill();
+    run({"umount", "-l", panel.data});
+}
+
+TEST_F(Tenants, StoreNothingBesideAMissingDisk) {
+    add("alice");
+    make_folders(at("datastore1"));
+    replace_file("/etc/fstab",
+                 format("UUID=0 %s ext4 nofail 0 0\nUUID=1 none swap\n", at("datastore1")));
+    Client alice = panel.signed_in("alice");
+    run({"mv", at("alice"), at("away")});  // its disk is mounted by hand and in no table
+    const auto page = alice.get("/");
+    EXPECT_TRUE(page.has("Your files can't be reached"));
+    EXPECT_FALSE(page.has("0 B"));
+    const std::string missing = "Its disk is missing";
+    for (auto& [client, folder] :
+         {std::pair{&alice, ""}, std::pair{&admin, "datastore1"}, std::pair{&admin, "alice"}}) {
+        const std::string base = storage::path_token(folder);
+        EXPECT_EQ(
+            client->said(client->post("/folders/create", {{"folder", "new"}, {"base", base}})),
+            "Could not create folder: " + missing);
+        EXPECT_EQ(client
+                      ->said(client->post("/users/add",
+                                          {{"username", "nas"},
+                                           {"password", "Long-enough-1"},
+                                           {"folder_select", std::string(folder) + "/nas"}}))
+                      .find("created"),
+                  std::string::npos);
+    }
+    for (auto& [client, folder] : {std::pair{&alice, ""}, std::pair{&admin, "datastore1"}})
+        EXPECT_EQ(
+            client->upload("/upload?xhr=1&base=" + storage::path_token(folder), {{"a", "x"}}).body,
+            R"({"ok": false, "msg": "Its disk is missing"})");
+    EXPECT_EQ(alice.post("/vault/create", {{"pass", "twelve letters"}, {"pass2", "twelve letters"}})
+                  .status,
+              503);
+    EXPECT_TRUE(admin.get("/").has("<b>" + at("datastore1") + "</b>"));
+    EXPECT_TRUE(list_folder(at("datastore1")).empty());
+    EXPECT_FALSE(exists(at("alice")) || exists(at("alice.vault")));
+    run({"mv", at("away"), at("alice")});
+    replace_file("/etc/fstab", "");
+    EXPECT_EQ(alice.upload("/upload?xhr=1&base=", {{"a", "x"}}).status, 200);
+}
+
 TEST_F(Tenants, AReturningNameOpensNothingOfTheFormerOne) {
     EXPECT_EQ(add("acme"), "Tenant 'acme' created. A welcome email was sent.");
     Client before = panel.signed_in("acme");
@@ -79,16 +141,36 @@ TEST_F(Tenants, AReturningNameOpensNothingOfTheFormerOne) {
     EXPECT_EQ(panel.client().get(file).status, 200);
     const int64_t epoch = int_of(record("acme").at("sess_epoch"));
     Db d(panel.data + "/app.db");
-    d.run("INSERT INTO login_log(ts, user, ip) VALUES(?, 'acme', '192.0.2.1')", now());
-    d.commit();
+    d.script(R"(
+        INSERT INTO login_log(ts, user, ip) VALUES(1e10, 'acme', '192.0.2.1');
+        INSERT INTO pw_creds(pwm_user, owner) VALUES('acme-words', 'acme');
+        INSERT INTO pw_vaults(username, blob) VALUES('acme-words', 'sealed');
+        INSERT INTO pw_devices(id, username) VALUES('phone', 'acme-words');
+        INSERT INTO upload_links(id, emitter, target_dir, created, expires)
+            VALUES('link', 'acme', '/', 0, 1e10);
+        INSERT INTO upload_link_files(link_id, filename, size, ts) VALUES('link', 'a', 1, 0);
+        INSERT INTO jobs(id, owner) VALUES('job', 'acme');
+        INSERT INTO job_runs(job_id) VALUES('job'))");
+    before.post("/vault/create", {{"pass", "the former one"}, {"pass2", "the former one"}});
+    EXPECT_TRUE(exists(at("acme.vault")));
+    replace_file(at("acme/film.mp4"), "x");
+    const std::string cast = text_of(
+        member(before.post("/cast/mint", {{"subpath", storage::path_token("film.mp4")}}).as_json(),
+               "media"));
+    const std::string film = cast.substr(cast.find("/media/"));
+    EXPECT_EQ(panel.client().get(film).status, 200);
 
     EXPECT_EQ(erase("acme", "1"),
-              "Tenant 'acme' deleted with all data (1 FTP account(s) and its folder removed).");
+              "Tenant 'acme' deleted with all data (1 FTP account(s) and its folder removed). "
+              "1 scheduled job(s) removed.");
     EXPECT_FALSE(exists(at("acme")));
     EXPECT_FALSE(run({"getent", "passwd", "laptop"}).ok());
     EXPECT_EQ(erase("acme", "1"), "Unknown tenant.");
 
-    EXPECT_EQ((*d.one("SELECT COUNT(*) FROM login_log WHERE user = 'acme'"))[0].integer(), 0);
+    EXPECT_FALSE(exists(at("acme.vault")));
+    for (const char* table : {"login_log", "pw_creds", "pw_vaults", "pw_devices", "upload_links",
+                              "upload_link_files", "jobs", "job_runs", "cast_tokens"})
+        EXPECT_EQ((*d.one(format("SELECT COUNT(*) FROM %s", table)))[0].integer(), 0) << table;
 
     EXPECT_EQ(add("acme"), "Tenant 'acme' created. A welcome email was sent.");
     EXPECT_EQ(before.get("/").location().substr(0, 6), "/login");
@@ -96,6 +178,9 @@ TEST_F(Tenants, AReturningNameOpensNothingOfTheFormerOne) {
     make_folders(at("acme/laptop"));
     replace_file(at("acme/laptop/backup"), "somebody else's");
     EXPECT_EQ(panel.client().get(file).status, 404);
+    replace_file(at("acme/film.mp4"), "somebody else's");
+    EXPECT_EQ(panel.client().get(film).status, 403);
+    EXPECT_EQ(read_file(panel.data + "/cast_state.json"), "{}");
     // Each change of his password added one: he must not have come near the new one's.
     EXPECT_GT(std::abs(int_of(record("acme").at("sess_epoch")) - epoch), 1000);
 }

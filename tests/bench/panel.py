@@ -66,6 +66,11 @@ class Panel:
         assert status == 200, status
         return time.monotonic() - start, page
 
+    def memory(self):
+        """What the panel holds now, in MiB."""
+        with open(f"/proc/{self.program.pid}/status") as file:
+            return int(re.search(r"VmRSS:\s*(\d+)", file.read())[1]) / 1024
+
     def upload(self, user, count):
         """Returns how long it took."""
         self.sent = user

@@ -53,3 +53,23 @@ export const firstSignIn = async (said) => {
   await agree(page);
   return page;
 };
+// A tenant with an FTP account, signed in on a page of its own. `account` is as FTP clients take it.
+export const newTenant = async (admin, name) => {
+  await admin.goto("/tenants");
+  await admin.fill("[name=username]", name);
+  await admin.fill("[name=email]", `${name}@b.example`);
+  await admin.fill("[name=quota_gb]", "1");
+  await admin.click("#tenantpw + button");
+  const word = await admin.inputValue("[name=password]");
+  await admin.click("button:has-text('Create tenant')");
+  await admin.waitForSelector(`text=Tenant '${name}' created.`);
+  const page = await open();
+  await signIn(page, name, word);
+  await agree(page);
+  await page.fill("[name=username]", `${name}-nas`);
+  await page.click("#addpw + button");
+  const account = `${name}-nas,${await page.inputValue("#addpw")}`;
+  await page.click("button:has-text('Create account')");
+  await page.waitForSelector(`text=FTP account '${name}-nas' created`);
+  return { page, account };
+};

@@ -67,16 +67,20 @@ export function panelTest(name, settings, body, system) {
   });
 }
 
-async function startPanel(settings, { root: system = "/", env } = {}) {
+// For what isn't a test. `fill` prepares the two folders before the panel starts.
+export async function startPanel(settings, { fill = () => {}, root: system = "/", env } = {}) {
   const root = mkdtempSync(join(tmpdir(), "zarn-browser-"));
   const [data, storage, output] = ["data", "storage", "output"].map((name) => join(root, name));
   for (const folder of [tmpdir(), root]) chmodSync(folder, 0o755);  // accounts reach their homes through them
   mkdirSync(data);
   mkdirSync(storage);
+  for (const [name, { role }] of Object.entries(settings.web_users ?? {}))  // as their creation does
+    if (role === "tenant") mkdirSync(join(storage, name));
   writeFileSync(join(data, "config.json"), JSON.stringify({
     secret_key: randomBytes(32).toString("hex"), ...settings,
     web_users: { admin: user("admin", "admin"), ...settings.web_users },
   }));
+  fill({ data, storage });
   const port = await freePort();
   const url = `http://localhost:${port}`;
   const child = spawn("chroot", [system, "/bin/sh", "-c", `exec "${program}" >"${output}" 2>&1`], {

@@ -164,10 +164,23 @@ TEST_F(Listing, SearchStopsAtItsLimits) {
     EXPECT_TRUE(many.truncated);
     EXPECT_EQ(many.entries.size(), 500u);
 
-    fill("crowd", 0, 60000, "x");
-    EXPECT_FALSE(search_files(STORAGE_ROOT + "/crowd", "match").truncated);
-    fill("crowd", 60000, 60001, "x");
-    EXPECT_TRUE(search_files(STORAGE_ROOT + "/crowd", "match").truncated);
+    fill("above/crowd", 0, 59999, "x");
+    EXPECT_FALSE(search_files(STORAGE_ROOT + "/above", "match").truncated);
+    fill("above/crowd", 59999, 60001, "x");
+    EXPECT_TRUE(search_files(STORAGE_ROOT + "/above", "match").truncated);
+
+    // Its own page leaves most of it out and names the search instead.
+    make("above/crowd/Z/");
+    size_t left_out = 0;
+    const json_array shown = list_entries(STORAGE_ROOT + "/above/crowd", &left_out);
+    EXPECT_EQ(shown.size(), 20'000u);
+    EXPECT_EQ(left_out, 40'002u);
+    EXPECT_EQ(text_of(member(shown[0], "name")), "Z");
+    EXPECT_EQ(text_of(member(shown[1], "name")), "x0");
+    EXPECT_EQ(search_files(STORAGE_ROOT + "/above/crowd", "X").entries.size(), 500u);
+    for (int i = 0; i < 60001; i += 6000)
+        EXPECT_EQ(search_files(STORAGE_ROOT + "/above/crowd", format("x%d", i)).entries.empty(),
+                  false);
 }
 
 }  // namespace

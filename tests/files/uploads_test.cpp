@@ -150,7 +150,7 @@ TEST_F(Uploads, LeaveNothingOnAFullDiskAndSaySo) {
     const Reply reply = admin.upload("/upload?xhr=1&base=" + storage::path_token("alice/in"),
                                      {{"large.bin", std::string(100'000, 'x')}});
     EXPECT_EQ(reply.status, 500);
-    EXPECT_EQ(reply.body, "{\"ok\": false, \"msg\": \"No space left on device\"}");
+    EXPECT_EQ(reply.body, "{\"ok\": false, \"msg\": \"The disk is full\"}");
     EXPECT_TRUE(list_folder(at("alice/in")).empty());
     run({"umount", at("alice/in")});
 }

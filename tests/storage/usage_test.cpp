@@ -13,6 +13,7 @@
 #include "storage/paths.h"
 #include "storage/quota.h"
 #include "storage/vault_names.h"
+#include "support/trouble.h"
 
 namespace zarn::storage {
 namespace {
@@ -78,6 +79,18 @@ TEST_F(Usages, TellWhatWasThereWhenTheyWereAskedFor) {
     EXPECT_EQ(user_storage_bytes("alice"), 160u);
 }
 
+// However long a busy host takes for it: an administrator may have freed an account over SSH.
+TEST_F(Usages, ShowSmallFoldersAsTheyAre) {
+    for (int i = 0; i < 50; i++) make_folders(at("alice/" + std::to_string(i)));
+    for (size_t size = 1; size < 20; size++) {
+        file("alice/a", size - 1);
+        EXPECT_EQ(usage_of(at("alice"), Age::now).bytes, size - 1);
+        file("alice/a", size);
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        EXPECT_EQ(usage_of(at("alice"), Age::lately).bytes, size);
+    }
+}
+
 // A large folder isn't counted again for every page, and still shows what the panel did.
 TEST_F(Usages, StayTrueWhileTheyAreYoung) {
     make_folders(at("alice/many"));
@@ -88,9 +101,22 @@ TEST_F(Usages, StayTrueWhileTheyAreYoung) {
     count_stored(at("alice/many"), 7);
     EXPECT_EQ(usage_of(at("alice"), Age::lately).bytes, 7u);
     EXPECT_EQ(usage_of(at("alice"), Age::now).bytes, 7u);
-    remove_file(at("alice/many/new"));
-    count_again(at("alice/many"));
-    EXPECT_EQ(usage_of(at("alice"), Age::lately).bytes, 0u);
+    EXPECT_EQ(usage_of(at("bob"), Age::now).bytes, 0u);
+    ASSERT_TRUE(move_to(at("alice/many"), at("bob")));
+    count_moved(at("alice/many"), at("bob"));
+    EXPECT_EQ(usage_of(at("bob"), Age::lately).bytes, 7u);
+    EXPECT_EQ(usage_of(at("alice"), Age::lately).files, 0u);
+    remove_file(at("bob/new"));
+    count_removed(at("bob/new"), {7, 1});
+    EXPECT_EQ(usage_of(at("bob"), Age::lately).bytes, 0u);
+    EXPECT_EQ(usage_of(at("bob"), Age::now).files, 20'000u);
+    remove_tree(at("bob"));
+    count_again(at("bob"));
+    EXPECT_EQ(usage_of(at("bob"), Age::lately).files, 0u);
+
+    file("alice/backup", 9);  // past the panel, over FTP: noticed after a while
+    zarn::testing::pass_time(3600);
+    EXPECT_EQ(usage_of(at("alice"), Age::lately).bytes, 9u);
 }
 
 TEST_F(Usages, FitExactlyAndBackupsOverFtpCount) {

@@ -18,6 +18,7 @@
 #include "core/settings_tables.h"
 #include "platform/clock.h"
 #include "platform/crypto.h"
+#include "platform/files.h"
 #include "platform/text.h"
 
 namespace zarn::testing {
@@ -252,7 +253,7 @@ Panel::Panel(const json_object& settings)
                 // They would run the host's commands beside every test.
                 {"repairs_done",
                  {"2.43-infra-refresh", "2.43-vault-quota-notice", "2.43-tenant-groups",
-                  "2.26-web-folder-owners"}},
+                  "2.26-web-folder-owners", "2.55-room-for-clients"}},
                 {"web_users", json_object{{"admin", user("admin", "admin")}}}} {
     storage = root_ / "storage";
     data = root_ / "data";
@@ -265,6 +266,9 @@ Panel::Panel(const json_object& settings)
     }
     for (const auto& folder : {storage, data, root_ / "answers"})
         std::filesystem::create_directory(folder);
+    for (const auto& [name, record] : settings_["web_users"].as_object())  // as their creation does
+        if (text_of(member(record, "role")) == "tenant")
+            std::filesystem::create_directory(join_path(storage, name));
     chmod(root_.path.c_str(), 0755);  // accounts of the panel reach their homes through it
     write_text(data + "/config.json", dump_json(settings_), 0600);
     start();
@@ -334,6 +338,10 @@ json_object Panel::settings() const {
 
 std::string Panel::log() const {
     return read_text(data + "/logs/app.log");
+}
+
+std::string Panel::output() const {
+    return read_text(root_ / "stderr");
 }
 
 std::vector<std::string> Panel::commands() const {

@@ -6,7 +6,7 @@
     inactive: {{ t("ul_up_inactive")|tojson }}, busy: {{ t("ul_up_busy")|tojson }}, invalid: {{ t("ul_up_invalid")|tojson }},
     expired: {{ t("ul_up_expired")|tojson }}, revoked: {{ t("ul_up_revoked")|tojson }},
   };
-  const failed = {{ t("ul_up_failed")|tojson }};
+  const failed = {{ t("ul_up_failed")|tojson }}, away = {{ t("err_503_m")|tojson }};
   const room = {{ room|tojson }};  // bytes that the link still took when the page was opened, or null
   const gate = document.getElementById("gate"), area = document.getElementById("area");
   const zone = document.getElementById("zone"), list = document.getElementById("files");
@@ -50,25 +50,15 @@
 
   // --- The queue ---
 
+  {% include "upload_row.js" %}
   const queue = [];
   let sending = false;
+  window.addEventListener("beforeunload", (event) => { if (sending) event.preventDefault(); });
 
   const add = (files) => {
-    for (const file of files) queue.push({ file, row: addRow(file.name) });
+    for (const file of files) queue.push({ file, row: addRow(list, file.name) });
     list.hidden = !list.children.length;
     if (!sending) sendAll();
-  };
-  const addRow = (name) => {
-    const row = document.createElement("li");
-    row.append(...["b", "span", "i"].map((tag) => document.createElement(tag)));
-    row.firstChild.textContent = row.firstChild.title = name;
-    show(row, 0);
-    list.append(row);
-    return row;
-  };
-  const show = (row, percent, text = `${percent}%`) => {
-    row.querySelector("i").style.backgroundSize = `${percent}%`;
-    row.querySelector("span").textContent = text;
   };
 
   const sendAll = async () => {
@@ -76,24 +66,25 @@
     while (queue.length) {
       const { file, row } = queue.shift();
       row.scrollIntoView({ block: "nearest" });
-      finish(row, await send(file, row));
+      const problem = await send(file, row);
+      if (!problem) showShare(row, 100);
+      finish(row, !problem, problem ? "✗" : "✓ " + {{ t("ul_up_done")|tojson }}, problem);
+      said.textContent = row.innerText;  // for those who can't see the row
     }
     sending = false;
   };
-  const finish = (row, problem) => {
-    row.className = problem ? "failed" : "done";
-    if (problem) {
-      show(row, 0, "✗");
-      row.append(Object.assign(document.createElement("small"), { textContent: problem }));
-      row.title = problem;
-    } else {
-      show(row, 100, "✓ " + {{ t("ul_up_done")|tojson }});
-    }
-    said.textContent = row.innerText;  // for those who can't see the row
-  };
 
-  // Gives what went wrong, or "".
-  const send = (file, row) => new Promise((done) => {
+  // Gives what went wrong, or "". While the server restarts it is tried again.
+  const send = async (file, row) => {
+    for (const pause of [1, 2, 4, 8, 15, 15, 15, 15]) {
+      const problem = await sendOnce(file, row);
+      if (problem !== away) return problem;
+      show(row, 0, "…");
+      await new Promise((go) => setTimeout(go, pause * 1000));
+    }
+    return sendOnce(file, row);
+  };
+  const sendOnce = (file, row) => new Promise((done) => {
     // Browsers read a refusal only after they have sent the whole file.
     if (room !== null && file.size > room) return done(texts.toobig);
     const request = new XMLHttpRequest(), body = new FormData();
@@ -101,10 +92,11 @@
     request.open("POST", {{ post_url|tojson }});
     if (password !== null) request.setRequestHeader("X-Upload-Password", password);
     request.upload.onprogress = ({ lengthComputable, loaded, total }) => {
-      if (lengthComputable) show(row, Math.round((loaded / total) * 100));
+      if (lengthComputable) showShare(row, Math.round((loaded / total) * 100));
     };
     request.onerror = () => done(failed);
     request.onload = () => {
+      if (request.status === 502 || request.status === 503) return done(away);
       let answer = {};
       try {
         answer = JSON.parse(request.responseText);

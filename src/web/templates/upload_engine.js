@@ -8,6 +8,7 @@
 // page reloads and shows what is new.
 window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) => {
   const STALL_MS = 60000, RESP_MS = 120000, BYTES_PER_MS = 20000, WATCH_MS = 5000, RELOAD_MS = 700, AWAKE_MS = 20000;
+  const PAUSES_MS = [1000, 2000, 4000, 8000, 15000, 15000, 15000, 15000];  // before each new try
   const TYPES = ["Files", "text/uri-list", "text/plain", "text/html"];
   const $ = (id) => document.getElementById(id);
   const zone = $("drop"), progress = $("progress");
@@ -19,64 +20,47 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
 
   // --- What people see of it ---
 
-  const showProgress = () => {
-    clearTimeout(reload);
-    if (!batch && !fetching) progress.replaceChildren(document.createElement("div"));
+  {% include "upload_row.js" %}
+  const list = progress.querySelector("div"), said = progress.querySelector("header span");
+  const cancelAll = $("cancelall"), closeList = $("closelist");
+  const showState = () => {
     progress.hidden = false;
+    cancelAll.hidden = !batch;
+    closeList.hidden = Boolean(batch || fetching);
+  };
+  const begin = () => {
+    clearTimeout(reload);
+    if (batch || fetching) return;
+    list.replaceChildren();
+    said.textContent = {{ t("upload")|tojson }};
   };
 
   // Rows stand in groups, so that the browser passes over thousands of them at once.
   const groupWithRoom = () => {
-    const list = progress.lastChild;
     if (!list.lastChild || list.lastChild.childElementCount === 100) list.append(document.createElement("div"));
     return list.lastChild;
   };
 
-  const addRow = (name) => {
-    const row = document.createElement("div");
-    row.className = "up";
-    row.innerHTML = `<span class="dzname"></span><span class="bar"><i style="width:0"></i></span>
-      <span class="dzpct">0%</span>`;
-    row.firstChild.textContent = row.firstChild.title = name;
-    groupWithRoom().append(row);
-    return row;
-  };
-
-  const showShare = (row, percent, text = `${percent}%`) => {
-    row.querySelector("i").style.width = `${percent}%`;
-    row.querySelector(".dzpct").textContent = text;
-  };
-
-  const finish = (row, good, sign, why) => {
-    row.classList.add(good ? "done" : "bad");
-    row.querySelector(".dzpct").textContent = sign;
-    if (!why) return;
-    row.title = why;
-    const note = document.createElement("small");
-    note.textContent = why;
-    row.firstChild.append(note);
-  };
-
   const scrollTo = (row) => {
-    const list = progress.lastChild;
     if (row) list.scrollTop = row.offsetTop - list.offsetTop - list.clientHeight / 3;
   };
 
-  const startBatch = () => {
-    batch = { items: [], at: 0, stored: 0, failed: 0 };
-    const header = document.createElement("header");
-    header.innerHTML = `<span role="status"></span><button type="button" class="btn-s"></button>`;
-    header.lastChild.textContent = {{ t("cancel_all")|tojson }};
-    const items = batch.items;
-    header.lastChild.onclick = () => items.forEach(cancel);
-    progress.querySelector("header")?.remove();
-    progress.prepend(header);
+  const countUp = () => {
+    said.textContent = `${Math.min(batch.at + 1, batch.items.length)} / ${batch.items.length}`;
   };
 
-  const countUp = () => {
-    progress.querySelector("header span").textContent =
-      `${Math.min(batch.at + 1, batch.items.length)} / ${batch.items.length}`;
-  };
+  cancelAll.addEventListener("click", () => batch?.items.forEach(cancel));
+  closeList.addEventListener("click", () => {
+    progress.hidden = true;
+    if (list.querySelector(".done")) location.reload();  // shows what did arrive
+  });
+
+  // Whoever leaves now loses files. If he stays after all, the page is no longer on its way.
+  window.addEventListener("beforeunload", (event) => {
+    if (!batch) return;
+    event.preventDefault();
+    setTimeout(() => document.getElementById("ov").classList.remove("show"), 300);
+  });
 
   // --- Files ---
 
@@ -89,15 +73,16 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
 
   const add = (files) => {
     if (!files.length) return;
-    showProgress();
+    begin();
     const idle = !batch;
-    if (idle) startBatch();
+    batch ??= { items: [], at: 0, stored: 0, failed: 0 };
+    showState();
     for (const { file, path } of files) {
-      const item = { file, path, row: addRow(path || file.name) };
+      const item = { file, path, row: addRow(groupWithRoom(), path || file.name) };
       const button = document.createElement("button");
       Object.assign(button, { type: "button", title: {{ t("cancel")|tojson }}, textContent: "✕" });
       button.onclick = () => cancel(item);
-      item.row.append(button);
+      item.row.querySelector("i").before(button);
       batch.items.push(item);
     }
     if (idle) run();
@@ -117,21 +102,24 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
     }
     clearInterval(awake);
     const { items, stored, failed } = batch;
-    progress.querySelector("header").textContent = `✓ ${stored}` + (stored < items.length ? ` · ✗ ${items.length - stored}` : "");
+    said.textContent = `✓ ${stored}` + (stored < items.length ? ` · ✗ ${items.length - stored}` : "");
     scrollTo(progress.querySelector(".bad"));
     if (stored && !failed) reloadSoon();
     batch = null;
+    showState();
   };
 
   const send = (item) => new Promise((done) => {
     const { file, path, row } = item;
     const request = item.request = new XMLHttpRequest();
     const patience = Math.max(RESP_MS, file.size / BYTES_PER_MS);
-    let moved = Date.now(), sent = 0, answerDue = false, stopped = "";
+    let moved = Date.now(), sent = 0, answerDue = false, stopped = "", tries = 0, pause = 0;
 
     item.abort = (why) => {
       stopped = why;
-      request.abort();
+      if (!pause) return request.abort();
+      clearTimeout(pause);
+      request.onabort();
     };
     // The reply may take minutes after a very large file; silence on the way doesn't.
     const watch = setInterval(() => {
@@ -158,7 +146,14 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
     };
     request.onload = () => {
       if (request.status >= 200 && request.status < 300) return end(true, "✓");
-      let why = "";
+      // The server is restarting, or busy.
+      const away = request.status === 502 || request.status === 503;
+      if (away && tries < PAUSES_MS.length) {
+        showShare(row, 0, "…");
+        pause = setTimeout(start, PAUSES_MS[tries++]);
+        return;
+      }
+      let why = away ? {{ t("err_503_m")|tojson }} : "";
       try {
         why = JSON.parse(request.response).msg;
       } catch {
@@ -172,20 +167,27 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
       else end(false, "✗");
     };
 
-    // What the server must know rides in the address, so it can refuse before gigabytes arrive.
-    request.open("POST", fileUrl + (path ? `&relpath=${encodeURIComponent(path)}` : ""));
-    const body = new FormData();
-    body.append("file", file);
-    request.send(body);
+    const start = () => {
+      moved = Date.now();
+      sent = pause = 0;
+      answerDue = false;
+      // What the server must know rides in the address, so it can refuse before gigabytes arrive.
+      request.open("POST", fileUrl + (path ? `&relpath=${encodeURIComponent(path)}` : ""));
+      const body = new FormData();
+      body.append("file", file);
+      request.send(body);
+    };
+    start();
   });
 
   // --- An address ---
 
   const fetchAddress = async (url) => {
-    showProgress();
+    begin();
     fetching++;
-    const row = addRow("🌐 " + (url.split("/").pop().split("?")[0].slice(0, 40) || url));
-    row.title = url;
+    showState();
+    const row = addRow(groupWithRoom(), url.split("/").pop().split("?")[0].slice(0, 40) || url);
+    row.firstChild.title = url;
     showShare(row, 35, "…");
     const body = new FormData();
     for (const [name, value] of Object.entries({ ...fields, url })) body.append(name, value);
@@ -193,8 +195,8 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
       (reply) => reply.json().catch(() => ({ error: "Server error" })), () => ({}));
     fetching--;
     showShare(row, 100);
-    if (error) row.firstChild.textContent = error;
-    finish(row, ok, ok ? "✓" : "✗");
+    finish(row, ok, ok ? "✓" : "✗", error);
+    showState();
     if (ok && !batch && !fetching) reloadSoon();
   };
 

@@ -8,3 +8,11 @@ document.getElementById("generate")?.addEventListener("click", ({ target }) => {
   pass.value = pass2.value = made.join("").match(/.{5}/g).join("-");
   document.getElementById("keepit").hidden = false;
 });
+
+// One form deletes them all: thousands of forms, or of buttons that name theirs, keep a browser busy.
+document.getElementById("files")?.addEventListener("click", ({ target }) => {
+  if (!target.matches(".btn-d")) return;
+  const form = document.getElementById("delfile");
+  form.action = target.value;
+  form.requestSubmit();
+});

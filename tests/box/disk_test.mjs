@@ -1,0 +1,138 @@
+// A box whose disk is full, or gone, and an upgrade while people work: nobody loses anything, and
+// everybody reads what is wrong.
+import assert from "node:assert/strict";
+import { spawn, spawnSync } from "node:child_process";
+import { mkdtempSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { test } from "node:test";
+import { address, agree, browser, firstSignIn, inside, install, open, signIn, url } from "./box.mjs";
+
+const work = mkdtempSync(join(tmpdir(), "disk-"));
+const big = join(work, "big.bin"), small = join(work, "small.txt");
+writeFileSync(big, Buffer.alloc(24 << 20, "zarn"));
+writeFileSync(small, "a letter");
+
+const shell = (script) => inside("sh", "-c", script);
+const lftp = (account, commands) =>
+  ["-u", account, "-e", `set ssl:verify-certificate no; set net:max-retries 1; set net:timeout 10; ${commands}; exit`, `ftp://${address}`];
+const ftp = (account, commands) => spawnSync("lftp", lftp(account, commands), { encoding: "utf8" }).status;
+
+// How the row of an uploaded file ends.
+const upload = async (page, file) => {
+  await page.setInputFiles("#filepick", file);
+  const row = page.locator(".up:is(.done,.bad)").last();
+  await row.waitFor({ timeout: 120e3 });
+  const text = await row.innerText();
+  if (text.includes("✓")) await page.waitForFunction(() => !document.querySelector(".up"));  // it reloads
+  return text;
+};
+
+test("a box with trouble", async (t) => {
+  // One small disk holds the backups and the settings. It can be taken away while the host runs.
+  shell(`mkdir -p /disk /storage /etc/quenlo
+    mount -t tmpfs -o size=160m,mode=755 disk /disk
+    mkdir /disk/storage /disk/settings
+    echo '/disk/storage /storage none bind 0 0' >>/etc/fstab
+    mount /storage
+    mount --bind /disk/settings /etc/quenlo
+    systemctl daemon-reload`);
+  const admin = await firstSignIn(install());
+  const newTenant = async (name) => {
+    await admin.goto("/tenants");
+    await admin.fill("[name=username]", name);
+    await admin.fill("[name=email]", `${name}@b.example`);
+    await admin.click("#tenantpw + button");
+    const word = await admin.inputValue("[name=password]");
+    await admin.click("button:has-text('Create tenant')");
+    await admin.waitForLoadState();
+    return word;
+  };
+  const word = await newTenant("acme");
+  const page = await open();
+  await signIn(page, "acme", word);
+  await agree(page);
+  await page.fill("[name=username]", "acme-nas");
+  await page.click("#addpw + button");
+  const account = `acme-nas,${await page.inputValue("#addpw")}`;
+  await page.click("button:has-text('Create account')");
+  await page.waitForSelector("text=FTP account 'acme-nas' created");
+  await page.goto("/browse/acme-nas");
+  assert.match(await upload(page, small), /✓/);
+  await page.waitForSelector("tr:has-text('small.txt')");
+
+  await t.test("its disk is full to the last byte, and then isn't any more", async () => {
+    shell("cat /dev/zero >/disk/filler 2>/dev/null || true");
+    await page.goto("/browse/acme-nas");
+    assert.match(await upload(page, big), /The disk is full[^]*✗/);
+    assert.notEqual(ftp(account, `put ${big}`), 0);
+    await newTenant("late");
+    await admin.waitForSelector("text=The disk is full");
+    assert.equal(shell("ls /storage"), "acme\n");
+    shell("rm /disk/filler");
+    await newTenant("late");
+    await admin.waitForSelector("text=Tenant 'late' created");
+    await page.goto("/browse/acme-nas");
+    assert.match(await upload(page, small), /✓/);
+    shell("rm -f /storage/acme/acme-nas/big.bin");
+  });
+
+  await t.test("its disk is away: nothing is stored elsewhere, and everything is there when it is back", async () => {
+    const names = shell("cd /disk/storage && find . | sort");
+    for (const change of ["umount -l /storage", "systemctl restart quenlo"]) {
+      shell(`${change}; until python3 -c 'import urllib.request as u; u.urlopen("http://127.0.0.1:8000/healthz")' 2>/dev/null; do sleep 0.2; done`);
+      await page.goto("/");
+      await page.waitForSelector("text=Your files can't be reached at the moment");
+      assert.doesNotMatch(await page.innerText("main"), /0 B/);
+      await page.fill("[name=username]", "acme-new");
+      await page.click("#addpw + button");
+      await page.click("button:has-text('Create account')");
+      await page.waitForSelector("text=Its disk is missing");
+      await page.fill("[name=folder]", "new");
+      await page.click("form[action*=folders] button");
+      await page.waitForSelector("text=Its disk is missing");
+      await admin.goto("/");
+      await admin.waitForSelector(".alert b:text-is('/storage')");
+      assert.match(await (await admin.goto("/browse/")).text(), /filepick/);
+      assert.match(await upload(admin, small), /Its disk is missing[^]*✗/);
+      assert.notEqual(ftp(account, `put ${small}`), 0);
+      assert.equal(shell("ls /storage"), "");
+    }
+    shell("mount /storage");
+    assert.equal(shell("cd /disk/storage && find . | sort"), names);
+    await page.goto("/browse/acme-nas");
+    await page.waitForSelector("tr:has-text('small.txt')");
+    assert.equal(ftp(account, `put ${small} -o back.txt`), 0);
+  });
+
+  await t.test("it is upgraded while a backup and an upload run", async () => {
+    await page.goto("/browse/acme-nas");
+    const devtools = await page.context().newCDPSession(page);
+    await devtools.send("Network.emulateNetworkConditions", { offline: false, latency: 0, downloadThroughput: -1, uploadThroughput: 3 << 20 });
+    const client = spawn("lftp", lftp(account, `set net:limit-rate 2000000; put ${big} -o backup.bin`));
+    const ended = new Promise((done) => client.on("close", done));
+    const row = upload(page, big);
+    await new Promise((done) => setTimeout(done, 2000));
+    install();
+    assert.equal(client.exitCode, null, "the backup ended before the upgrade did");
+    assert.match(await row, /✓/);
+    assert.equal(await ended, 0);
+    shell("cd /storage/acme/acme-nas && cmp big.bin backup.bin");
+  });
+
+  await t.test("200 slow transfers leave room for others", async () => {
+    assert.match(shell("apache2ctl -t 2>&1; cat /etc/apache2/conf-enabled/zarnstorage-room.conf"), /Syntax OK[^]*MaxRequestWorkers 2000/);
+    const cookies = (await page.context().cookies()).map(({ name, value }) => `${name}=${value}`).join("; ");
+    const slow = Array.from({ length: 200 }, () =>
+      spawn("curl", ["-sk", "--limit-rate", "1k", "-o", "/dev/null", "-H", `Cookie: ${cookies}`, `${url}/download/acme-nas/big.bin`]));
+    await new Promise((done) => setTimeout(done, 8000));
+    const started = Date.now();
+    assert.equal((await admin.goto("/healthz")).status(), 200);
+    assert.ok(Date.now() - started < 5000, `the administrator waited ${Date.now() - started} ms`);
+    slow.forEach((client) => client.kill("SIGKILL"));
+  });
+  await t.test("many backup clients share one address", () => {
+    assert.match(inside("cat", "/etc/vsftpd.conf"), /^max_per_ip=0$/m);
+  });
+});
+test.after(() => browser.close());
