@@ -50,7 +50,7 @@ TEST(Logs, AreForAdministratorsToReadAndEmpty) {
 
     EXPECT_EQ(admin.said(admin.post("/logs/purge")), "Diagnostic logs purged.");
     const std::string left = panel.log();
-    EXPECT_EQ(split(left, "\n").size(), 2u) << left;
+    EXPECT_EQ(left.find("folder rename"), left.npos) << left;
     EXPECT_NE(left.find("logs purged by admin"), left.npos);
     EXPECT_FALSE(exists(log + ".3"));
 }

@@ -46,7 +46,7 @@ test("a new address that can't lock anybody out", async (t) => {
     await change("static");
     await page.waitForURL(`${fixedUrl}/net/confirm?token=*`);
     await page.waitForSelector("text=Network settings confirmed");
-    await page.waitForURL(`${fixedUrl}/login*`);
+    await page.waitForURL((now) => now.href.startsWith(`${fixedUrl}/login`));
     assert.equal(await answering(), fixedUrl);
     assert.equal(inside("sh", "-c", "pgrep dhclient || true"), "", "it would take the address away with its last lease");
   });

@@ -147,7 +147,7 @@ TEST_F(Firewall, AConfirmedListStaysThoughItWasSentThreeTimesAtOnce) {
         restart_host();
         if (!whole)  // the disk was full, or the power went: such a text loads without any effect
             for (const std::string& file : {FW_RULES_V4, FW_RULES_V6})
-                replace_file(file, read_file(file).substr(0, read_file(file).find("COMMIT")));
+                replace_file(file, read_file(file).substr(0, read_file(file).find("*filter")));
         fw_restore_on_boot();
         EXPECT_EQ(guests(), FRIENDS) << whole;
         EXPECT_EQ(guests(80), FRIENDS) << whole;

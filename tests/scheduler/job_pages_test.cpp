@@ -102,7 +102,7 @@ TEST_F(JobPages, TheFormRefusesWhatCouldNotRun) {
              {output("../rival"), nowhere},
              {output("way"), nowhere},
              {output("big.sh"), nowhere},
-             {{{"output", "%%%"}}, nowhere},
+             {{{"output", "A"}}, nowhere},  // no token
              {{{"use_cron", "on"}, {"cron", "0 25 * * *"}}, cron + "cron value out of range"},
              {{{"sched_type", "once"}, {"sched_date", "2031-02-30"}}, cron + "date"},
          }) {
