@@ -1,7 +1,7 @@
 # The Debian package: `cpack` in a release build. The program folder is /opt/zarnstorage; everything
 # else of the host is set up by deploy/debian/postinst.
 install(TARGETS zarnstorage DESTINATION .)
-install(DIRECTORY ${CMAKE_BINARY_DIR}/static DESTINATION .)
+install(DIRECTORY ${CMAKE_BINARY_DIR}/static DESTINATION . PATTERN zarnstorage-help-*.pdf EXCLUDE)
 install(DIRECTORY deploy DESTINATION . USE_SOURCE_PERMISSIONS
         PATTERN debian EXCLUDE PATTERN *.service EXCLUDE PATTERN *.timer EXCLUDE)
 file(GLOB units CONFIGURE_DEPENDS deploy/*.service deploy/*/*.service deploy/*/*.timer)
@@ -26,7 +26,7 @@ set(CPACK_DEBIAN_PACKAGE_SECTION admin)
 set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS ON)
 # What the panel calls and what answers in front of it.
 set(CPACK_DEBIAN_PACKAGE_DEPENDS
-    "systemd, dbus, apache2, vsftpd, openntpd, openssl, ca-certificates, python3, passwd, e2fsprogs, util-linux-extra, iproute2, iptables, cron, fdisk, ifupdown, isc-dhcp-client | dhcp-client, tzdata")
+    "systemd, dbus, apache2, vsftpd, openntpd, openssl, ca-certificates, python3, passwd, e2fsprogs, util-linux-extra, iproute2, iptables, cron, fdisk, ifupdown, isc-dhcp-client | dhcp-client, tzdata${JOB_LIBRARY_PACKAGES}")
 set(CPACK_DEBIAN_PACKAGE_CONTROL_EXTRA
     ${CMAKE_SOURCE_DIR}/deploy/debian/postinst ${CMAKE_SOURCE_DIR}/deploy/debian/prerm
     ${CMAKE_SOURCE_DIR}/deploy/debian/postrm ${CMAKE_SOURCE_DIR}/deploy/debian/conffiles)

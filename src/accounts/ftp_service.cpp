@@ -43,29 +43,40 @@ std::string with_tls_keys(const std::string& text, const std::string& value) {
     return join(lines, "\n") + "\n";
 }
 
+// "" when the service runs again.
+std::string restart_failure() {
+    try {
+        const RunResult restart =
+            run({"systemctl", "restart", "vsftpd"}, {.timeout = std::chrono::seconds(30)});
+        const std::string reason = trim(restart.err);
+        return restart.ok() ? "" : reason.empty() ? "unknown error" : reason;
+    } catch (const std::runtime_error& error) {
+        return error.what();
+    }
+}
+
 }  // namespace
 
-std::pair<bool, std::string> set_ftp_tls_required(bool required) {
+FtpTlsChange set_ftp_tls_required(bool required) {
     const std::string file = VSFTPD_CONF;
     std::string text;
     try {
         text = read_file(file);
     } catch (const OsError& error) {
-        return {false, "Could not read " + file + ": " + error.reason()};
+        return {.message = "Could not read " + file + ": " + error.reason()};
     }
     try {
         replace_file(file + ".bak", text);
         replace_file(file, with_tls_keys(text, required ? "YES" : "NO"));
     } catch (const OsError& error) {
-        return {false, "Could not write " + file + ": " + error.reason()};
+        return {.message = "Could not write " + file + ": " + error.reason()};
     }
-    const RunResult restart = run({"systemctl", "restart", "vsftpd"});
-    if (!restart.ok()) {
-        const std::string reason = trim(restart.err);
-        return {false,
-                "Saved, but vsftpd restart failed: " + (reason.empty() ? "unknown error" : reason)};
-    }
-    return {true,
+    if (const std::string failure = restart_failure(); !failure.empty())
+        return {.written = true, .message = "Saved, but vsftpd restart failed: " + failure};
+    return {
+        .written = true,
+        .in_force = true,
+        .message =
             required
                 ? "FTPS (FTP over TLS) is now required."
                 : "Plaintext FTP is now allowed — TLS is still offered to clients that use it."};

@@ -2,12 +2,16 @@
 #pragma once
 
 #include <string>
-#include <utility>
 
 namespace zarn::accounts {
 
-// Requires TLS of FTP clients, or doesn't; restarts the service. Success and a text to show.
-std::pair<bool, std::string> set_ftp_tls_required(bool required);
+// Requires TLS of FTP clients, or doesn't, and restarts the service.
+struct FtpTlsChange {
+    bool written = false;  // it counts, from the service's next start at the latest
+    bool in_force = false;
+    std::string message;  // to show
+};
+FtpTlsChange set_ftp_tls_required(bool required);
 
 // FTP accounts have no shell; the service only lets them in when "/etc/shells" knows that one.
 void ensure_nologin_shell();

@@ -64,7 +64,8 @@ std::vector<InlineImage> images_of(const std::string& html) {
 }  // namespace
 
 json smtp_cfg() {
-    return CONFIG.get("smtp", json_object());
+    const json stored = CONFIG.get("smtp");
+    return stored.is_object() ? stored : json_object();
 }
 
 bool mail_configured() {

@@ -147,8 +147,9 @@ std::vector<std::string> apply_edit(storage::AccountChanges& changes,
 
 Response edit_page(const storage::FtpAccount& account) {
     const std::string jail = storage::jail_root();
-    const std::string home =
-        account.real_home == jail ? "." : disp(account.real_home.substr(jail.size() + 1));
+    const std::string home = disp(account.real_home == jail
+                                      ? base_name(jail)
+                                      : account.real_home.substr(jail.size() + 1));
     return web::page("EDIT_FTP", {{"acct", account.name},
                                   {"cur_folder", home},
                                   {"folder_tree", storage::list_folder_tree()}});

@@ -9,6 +9,7 @@
 #include "core/db.h"
 #include "core/settings.h"
 #include "files/upload_links.h"
+#include "media/cast.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/text.h"
@@ -139,6 +140,7 @@ TenantDeletion delete_tenant(const std::string& name, bool purge) {
     });
     // Last, when nobody can make others.
     accounts::drop_reset_tokens(name);
+    media::drop_casts_of(name);
     web::forget_logins(name);
     return result;
 }

@@ -87,20 +87,21 @@ class Db {
 
     // Runs one statement and returns how many rows it changed.
     template <class... Values>
-    int64_t run(std::string_view sql, const Values&... values) {
-        return execute(sql, {SqlValue(values)...}, {});
+    int64_t run(std::string_view sql, Values&&... values) {
+        return execute(sql, list(std::forward<Values>(values)...), {});
     }
     template <class... Values>
-    std::vector<Row> all(std::string_view sql, const Values&... values) {
+    std::vector<Row> all(std::string_view sql, Values&&... values) {
         std::vector<Row> rows;
-        execute(sql, {SqlValue(values)...},
+        execute(sql, list(std::forward<Values>(values)...),
                 [&](Row row) { return rows.push_back(std::move(row)), true; });
         return rows;
     }
     template <class... Values>
-    std::optional<Row> one(std::string_view sql, const Values&... values) {
+    std::optional<Row> one(std::string_view sql, Values&&... values) {
         std::optional<Row> first;
-        execute(sql, {SqlValue(values)...}, [&](Row row) { return first = std::move(row), false; });
+        execute(sql, list(std::forward<Values>(values)...),
+                [&](Row row) { return first = std::move(row), false; });
         return first;
     }
     // The same with ":name" parameters, each taking the member of that name.
@@ -111,6 +112,13 @@ class Db {
     void rollback();
 
   private:
+    template <class... Values>
+    static std::vector<SqlValue> list(Values&&... values) {
+        std::vector<SqlValue> all;  // a large value that is given away isn't copied
+        all.reserve(sizeof...(values));
+        (all.emplace_back(std::forward<Values>(values)), ...);
+        return all;
+    }
     void open(const std::string& file);
     int64_t execute(std::string_view sql, const std::vector<SqlValue>& values,
                     const std::function<bool(Row)>& on_row);

@@ -91,11 +91,18 @@ std::pair<bool, std::string> deploy_le_cert(const std::string& domain) {
     const std::string issued = join_path(LIVE, domain);
     if (!exists(issued + "/fullchain.pem") || !exists(issued + "/privkey.pem"))
         return {false, "Issued certificate not found under " + issued};
-    const RunResult result = run(
-        {"sh"},
-        {.input = deploy_hook_text(), .env = {{"RENEWED_LINEAGE", issued}, {"ZARN_FORCE", "1"}}});
-    if (!result.ok()) return {false, "The certificate could not be installed: " + trim(result.err)};
-    return {true, "certificate deployed to Apache + vsftpd."};
+    std::string failure;
+    try {
+        const RunResult result =
+            run({"sh"}, {.input = deploy_hook_text(),
+                         .timeout = seconds(120),
+                         .env = {{"RENEWED_LINEAGE", issued}, {"ZARN_FORCE", "1"}}});
+        if (result.ok()) return {true, "certificate deployed to Apache + vsftpd."};
+        failure = trim(result.err);
+    } catch (const std::runtime_error& error) {
+        failure = error.what();
+    }
+    return {false, "The certificate could not be installed: " + failure};
 }
 
 bool has_certbot() {

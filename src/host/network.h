@@ -39,8 +39,8 @@ struct NetChange {
 // Returns before the network restarts. A change that still waits for its confirmation is replaced:
 // reverting always leads back to what was confirmed last.
 NetChange net_apply_with_deadman(const NetConfig& config);
-void net_revert(
-    const std::string& token);  // what the timer does; nothing for a change that is over
+// What the timer does; nothing for a change that is over. False when the files can't be written.
+bool net_revert(const std::string& token);
 bool net_confirm(const std::string& token);
 
 Response net_confirm_route();  // GET /net/confirm, without signing in

@@ -58,11 +58,15 @@ void save_copies() {
 void restore_copies() {
     if (!lstat_of(NET_BAK)) return;
     copy_entry(NET_BAK, NET_CONF);
-    // Some protect their resolvers against every change: what is the same already stays alone.
     const auto saved = lstat_of(RESOLV_BAK);
-    if (saved && (S_ISLNK(saved->st_mode) || !is_file(RESOLV_CONF) ||
-                  read_file(RESOLV_BAK) != read_file(RESOLV_CONF)))
-        copy_entry(RESOLV_BAK, RESOLV_CONF);
+    try {
+        // Some protect their resolvers against every change: what is the same already stays alone.
+        if (saved && (S_ISLNK(saved->st_mode) || !is_file(RESOLV_CONF) ||
+                      read_file(RESOLV_BAK) != read_file(RESOLV_CONF)))
+            copy_entry(RESOLV_BAK, RESOLV_CONF);
+    } catch (const OsError& error) {  // the address matters more
+        log_warning("network: revert write failed: %s", error);
+    }
 }
 
 void write_resolv_conf(const std::string& dns) {
@@ -78,15 +82,31 @@ void write_resolv_conf(const std::string& dns) {
     }
 }
 
-// Waits for it, but not for ever: a network without an answer keeps its restart busy for minutes.
-void restart_network() {
+// Waits for each step, but not for ever: a network without an answer keeps its restart busy for
+// minutes.
+void attempt(const std::vector<std::string>& command) {
     try {
-        const auto result =
-            run({"systemctl", "restart", "networking"}, {.timeout = std::chrono::minutes(1)});
+        const auto result = run(command, {.timeout = std::chrono::minutes(1)});
         if (!result.ok()) log_warning("network: restart failed: %s", trim(result.err));
     } catch (const std::exception& error) {
         log_warning("network: restart failed: %s", error);
     }
+}
+
+// ifupdown takes an interface down by its new settings, and so leaves behind what the former ones
+// brought up: an address that would confirm a change which has none of its own, or a DHCP client
+// that takes the new address away when its lease ends. Both go first.
+void restart_network(const std::string& iface) {
+    static std::mutex& one_at_a_time = *new std::mutex;
+    std::lock_guard hold(one_at_a_time);
+    std::string unit = iface;
+    try {
+        unit = trim(run({"systemd-escape", iface}).out);
+    } catch (const OsError&) {  // most names are the same
+    }
+    attempt({"systemctl", "stop", format("ifup@%s.service", unit)});
+    attempt({"ip", "-4", "addr", "flush", "dev", iface});
+    attempt({"systemctl", "restart", "networking"});
 }
 
 void in_background(const std::string& name, std::chrono::milliseconds after,
@@ -133,30 +153,37 @@ NetChange net_apply_with_deadman(const NetConfig& config) {
         write_resolv_conf(config.dns);
         change.token = token;
     }
-    in_background("net-revert", std::chrono::seconds(NET_REVERT_SECS),
-                  [token] { net_revert(token); });
+    in_background("net-revert", std::chrono::seconds(NET_REVERT_SECS), [token] {
+        // Somebody may be locked out: again, until it works.
+        while (!net_revert(token)) std::this_thread::sleep_for(std::chrono::seconds(10));
+    });
     // The answer to whoever asked for it leaves over the old address.
-    in_background("net-apply", std::chrono::milliseconds(1300), restart_network);
+    in_background("net-apply", std::chrono::milliseconds(1300),
+                  [iface = config.iface] { restart_network(iface); });
     log_warning("network: applied %s on %s (%ds to confirm)", config.mode, config.iface,
                 NET_REVERT_SECS);
     const bool is_static = config.mode == "static";
     return {token, is_static ? config.cidr.substr(0, config.cidr.find('/')) : "", ""};
 }
 
-void net_revert(const std::string& token) {
+bool net_revert(const std::string& token) {
+    std::string iface;
     {
         std::lock_guard hold(change.lock);
-        if (token != change.token) return;
-        change.token.clear();
+        if (token != change.token) return true;
+        iface = text_of(member(read_marker(), "iface"));
         try {
             restore_copies();
             remove_file(NET_MARKER);
-        } catch (const OsError& error) {  // the next start tries again
+        } catch (const OsError& error) {
             log_warning("network: revert write failed: %s", error);
+            return false;
         }
+        change.token.clear();
     }
-    restart_network();
+    restart_network(iface);
     log_warning("network: no confirmation within %ds — reverted", NET_REVERT_SECS);
+    return true;
 }
 
 bool net_confirm(const std::string& token) {
@@ -183,11 +210,12 @@ Response net_confirm_route() {
 }
 
 void net_restore_on_boot() {
-    if (!net_change_pending()) return;
+    const json marker = read_marker();
+    if (!truthy(marker)) return;
     try {
         if (lstat_of(NET_BAK)) {
             restore_copies();
-            restart_network();
+            restart_network(text_of(member(marker, "iface")));
             log_warning("network: reverted an unconfirmed change at boot");
         }
         remove_file(NET_MARKER);

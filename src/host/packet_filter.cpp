@@ -1,6 +1,7 @@
 #include "host/packet_filter.h"
 
 #include <algorithm>
+#include <future>
 
 #include "host/address_forms.h"
 #include "host/public_dl.h"
@@ -83,7 +84,9 @@ Rules allow_everybody() {
 }
 
 Rules rules_in_force(seconds patience) {
-    return {save("iptables-save", patience), save("ip6tables-save", patience)};
+    auto v6 = std::async(std::launch::async, save, "ip6tables-save", patience);
+    auto v4 = save("iptables-save", patience);
+    return {std::move(v4), v6.get()};
 }
 
 std::string load_v4(const std::string& rules) {

@@ -73,8 +73,10 @@ std::string apache_control() {
     return "";
 }
 
+constexpr std::chrono::seconds PATIENCE(30);  // with one command
+
 void apache(const char* action) {
-    run({"systemctl", action, "apache2"});
+    run({"systemctl", action, "apache2"}, {.timeout = PATIENCE});
 }
 
 bool port_in_use(int port) {
@@ -107,9 +109,9 @@ void install_site(const std::string& control) {
     const auto former = current_site();
     for (const char* module :
          {"ssl", "proxy", "proxy_http", "rewrite", "headers", "setenvif", "reqtimeout"})
-        run({"a2enmod", "-q", module});
+        run({"a2enmod", "-q", module}, {.timeout = PATIENCE});
     replace_file(PUBLIC_DL_CONF, site_text());
-    if (!run({control, "configtest"}).ok()) {
+    if (!run({control, "configtest"}, {.timeout = PATIENCE}).ok()) {
         if (former)
             replace_file(PUBLIC_DL_CONF, *former);
         else

@@ -22,6 +22,8 @@
 namespace zarn::media {
 namespace {
 
+constexpr size_t MOST_SUBTITLES = 100;  // each has a token of its own
+
 // Stands in for the page in `deploy`: it plays, and reports nothing.
 constexpr const char* PLAIN_RECEIVER = R"(<!doctype html>
 <html><body style="margin:0;background:#000"><cast-media-player></cast-media-player>
@@ -68,7 +70,8 @@ std::vector<std::string> tokens_of(const CastRecord& record) {
 }
 
 CastNews new_cast(const std::string& film, const std::string& vid) {
-    const std::vector<Subtitle> subtitles = subtitles_beside(film, false);
+    std::vector<Subtitle> subtitles = subtitles_beside(film, false);
+    if (subtitles.size() > MOST_SUBTITLES) subtitles.resize(MOST_SUBTITLES);
     std::vector<CastGrant> grants{{film, me(), "media"}};
     for (const Subtitle& subtitle : subtitles) grants.push_back({subtitle.path, me(), "sub"});
     const std::vector<std::string> tokens = issue_cast_tokens(grants);
@@ -86,6 +89,11 @@ CastNews new_cast(const std::string& film, const std::string& vid) {
 void load_casts() {
     load_cast_tokens();
     load_cast_records();
+}
+
+void drop_casts_of(const std::string& user) {
+    withdraw_cast_tokens_of(user);
+    cast_state_clear(user);
 }
 
 std::string cast_app_id() {

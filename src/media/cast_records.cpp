@@ -15,6 +15,7 @@ namespace zarn::media {
 namespace {
 
 constexpr double END_MARGIN = 10;
+constexpr double MOST_SECONDS = 1e12;  // of a place, and of a time
 
 struct {
     std::mutex lock;
@@ -161,7 +162,7 @@ std::optional<double> finite_number(const json& value) {
     const auto number = value.is_string()   ? parse_real(text_of(value))
                         : value.is_number() ? std::optional(value.to_number<double>())
                                             : std::nullopt;
-    return number && std::isfinite(*number) ? number : std::nullopt;
+    return number && std::abs(*number) <= MOST_SECONDS ? number : std::nullopt;
 }
 
 }  // namespace zarn::media

@@ -47,8 +47,8 @@ std::optional<CastRecord> cast_state_clear(const std::string& user);  // what it
 std::optional<CastRecord> cast_record(const std::string& user);  // nothing when older than 6 hours
 double cast_resume_pos(const std::string& user, const std::string& vid);  // 0: from the beginning
 
-// A number, or a text that reads as one; what is missing or empty is 0. Nothing for all else,
-// infinity included: browsers can't read that.
+// A number, or a text that reads as one; what is missing or empty is 0. Nothing for all else, nor
+// for what is infinite or would become so: browsers can't read that.
 std::optional<double> finite_number(const json& value);
 
 }  // namespace zarn::media

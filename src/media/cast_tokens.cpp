@@ -1,5 +1,6 @@
 #include "media/cast_tokens.h"
 
+#include <algorithm>
 #include <map>
 #include <mutex>
 
@@ -11,6 +12,8 @@
 
 namespace zarn::media {
 namespace {
+
+constexpr size_t MOST_OF_ONE_USER = 500;
 
 struct CastToken {
     CastGrant grant;
@@ -40,6 +43,15 @@ void save_cast_tokens() {
     }
 }
 
+// With the lock held.
+void drop_oldest_of(const std::string& owner) {
+    std::vector<std::pair<double, std::string>> own;
+    for (const auto& [token, entry] : table.tokens)
+        if (entry.grant.owner == owner) own.emplace_back(entry.exp, token);
+    std::sort(own.begin(), own.end());
+    for (size_t i = 0; i + MOST_OF_ONE_USER < own.size(); i++) table.tokens.erase(own[i].second);
+}
+
 }  // namespace
 
 void load_cast_tokens() {
@@ -64,6 +76,7 @@ std::vector<std::string> issue_cast_tokens(const std::vector<CastGrant>& grants)
         issued.push_back(random_token(24));
         table.tokens[issued.back()] = {grant, time + CAST_TTL, ""};
     }
+    if (!grants.empty()) drop_oldest_of(grants[0].owner);
     save_cast_tokens();
     return issued;
 }
@@ -108,6 +121,13 @@ void free_cast_tokens(const std::vector<std::string>& tokens) {
 void withdraw_cast_token(const std::string& token) {
     std::lock_guard lock(table.lock);
     if (table.tokens.erase(token)) save_cast_tokens();
+}
+
+void withdraw_cast_tokens_of(const std::string& owner) {
+    std::lock_guard lock(table.lock);
+    if (std::erase_if(table.tokens,
+                      [&](const auto& entry) { return entry.second.grant.owner == owner; }))
+        save_cast_tokens();
 }
 
 }  // namespace zarn::media

@@ -1,7 +1,8 @@
 // What a TV shows in place of a signed-in user: a random text that opens one file, or one stream,
 // for four hours. It belongs to the first address that asks for it.
 //
-// The table is in memory. The database holds a copy, so that running films survive a restart.
+// The table is in memory. The database holds a copy, so that running films survive a restart. Each
+// change writes the whole of it, so nobody has more than a few hundred: his oldest go.
 #pragma once
 
 #include <optional>
@@ -28,5 +29,6 @@ std::optional<CastGrant> consume_cast_token(const std::string& token, const std:
 bool is_cast_token(const std::string& token, const std::string& kind);  // still valid
 void free_cast_tokens(const std::vector<std::string>& tokens);  // the next TV that asks takes them
 void withdraw_cast_token(const std::string& token);
+void withdraw_cast_tokens_of(const std::string& owner);
 
 }  // namespace zarn::media

@@ -5,6 +5,7 @@
 #include "media/cast_tokens.h"
 #include "media/stream_urls.h"
 #include "media/streaming.h"
+#include "platform/clock.h"
 #include "platform/fetch.h"
 #include "platform/log.h"
 #include "platform/router.h"
@@ -16,7 +17,10 @@ namespace {
 
 constexpr double RELAY_SILENCE = 6;  // seconds of the source; a viewer may pause for longer
 constexpr double CHECK_SILENCE = 5;
-constexpr size_t PLAYLIST_MAX = 2 << 20;
+// A source must not hold a thread for hours with a byte now and then, nor fill the memory with
+// short lines, each of which becomes a long address.
+constexpr double PATIENCE = 10;  // seconds for the head of an answer, and for a playlist
+constexpr size_t PLAYLIST_MAX = 2 << 20, REWRITTEN_MAX = 8 << 20;
 
 using Rewrite = std::function<std::string(const std::string& url)>;
 
@@ -25,7 +29,7 @@ constexpr TextSet RELAY_OK_APP{"application/x-mpegts", "application/mp4", "appli
                                "application/dash+xml", "application/octet-stream"};
 
 FetchOptions source_options(double silence) {
-    FetchOptions options{.timeout = silence, .public_only = true};
+    FetchOptions options{.timeout = silence, .patience = PATIENCE, .public_only = true};
     for (const auto& [name, value] : STREAM_FETCH_HEADERS)
         options.headers.add(std::string(name), std::string(value));
     return options;
@@ -88,8 +92,11 @@ class SoundAlone {
 
 std::string whole_text(FetchStream& source) {
     std::string text;
+    const double end = steady_now() + PATIENCE;
+    const auto in_time = [&] { return steady_now() < end; };
     while (text.size() < PLAYLIST_MAX) {
-        const std::string_view piece = source.read([] { return true; });
+        const std::string_view piece = source.read(in_time);
+        if (!in_time()) fail(502);
         if (piece.empty()) break;
         text += piece;
     }
@@ -201,6 +208,7 @@ std::string rewritten_playlist(std::string_view text, const std::string& base,
         else
             result += bare[0] == '#' ? rewritten_tag(line, replace) : replace(bare);
         result += '\n';
+        if (result.size() > REWRITTEN_MAX) fail(502);
     }
     return result.empty() ? "\n" : result;
 }

@@ -68,6 +68,15 @@ std::string primary_ipv4() {
     return "";
 }
 
+std::set<std::string> ipv4_addrs() {
+    std::set<std::string> found;
+    const Addresses addresses = all_addresses();
+    for (auto at = addresses.get(); at; at = at->ifa_next)
+        if (at->ifa_addr && at->ifa_addr->sa_family == AF_INET && !(at->ifa_flags & IFF_LOOPBACK))
+            found.insert(text_of(reinterpret_cast<sockaddr_in*>(at->ifa_addr)->sin_addr));
+    return found;
+}
+
 std::set<std::string> global_ipv6_addrs() {
     std::set<std::string> found;
     const Addresses addresses = all_addresses();

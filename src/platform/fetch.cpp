@@ -138,11 +138,13 @@ class Exchange {
     }
 
     const FetchResult& head() {
-        if (!has_head_) go_on([this] { return has_head_; });
+        if (!has_head_) go_on([this] { return has_head_ || is_late(); });
+        if (!has_head_) throw TimeoutError("timed out");
         return result_;
     }
     FetchResult all() {
-        go_on([] { return false; });
+        go_on([this] { return is_late(); });
+        if (!over_) throw TimeoutError("timed out");
         return std::move(result_);
     }
     // Receives until `enough` or to the end.
@@ -163,6 +165,8 @@ class Exchange {
     }
 
   private:
+    bool is_late() const { return options_.patience && steady_now() - begun_ > *options_.patience; }
+
     void set_request() {
         if (options_.method == "HEAD") transfer_.set(CURLOPT_NOBODY, 1L);
         if (!options_.body.empty() || options_.method == "POST") {
@@ -242,6 +246,7 @@ class Exchange {
     }
 
     const FetchOptions options_;
+    const double begun_ = steady_now();
     Transfer transfer_;
     CurlList headers_;
     FetchResult result_;

@@ -15,6 +15,9 @@ struct FetchOptions {
     Headers headers;
     std::string body;
     double timeout = 25;  // seconds without a byte, connecting included
+    // Seconds for the whole answer, or for its head where a FetchStream reads the rest: a server
+    // that sends a byte now and then is never silent. Nothing: as long as it takes.
+    std::optional<double> patience;
     // A longer body is a ValueError "too large". Without a value 16 MiB, or no limit with
     // `on_body`.
     std::optional<uint64_t> max_bytes;

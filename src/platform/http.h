@@ -133,7 +133,8 @@ class Request {
     // a handler asks for them: everywhere else they are refused with 400.
     const Values& form();                             // also the text fields of a multipart body
     const std::string& text(size_t most = 16 << 20);  // 413 beyond `most`
-    json body_json(size_t most = 16 << 20);           // whatever the content type; null if not JSON
+    std::string take_text(size_t most);      // the same, once: a large one isn't kept here, too
+    json body_json(size_t most = 16 << 20);  // whatever the content type; null if not JSON
     // The first file of that field, spooled to an unlinked file; others are passed over. `admit`
     // hears how large it becomes before each piece is written, and throws when that is too much.
     using Admit = std::function<void(uint64_t size)>;

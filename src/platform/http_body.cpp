@@ -188,6 +188,11 @@ const std::string& Request::text(size_t most) {
     return text_;
 }
 
+std::string Request::take_text(size_t most) {
+    text(most);
+    return std::exchange(text_, {});
+}
+
 json Request::body_json(size_t most) {
     try {
         return parse_json(text(most));

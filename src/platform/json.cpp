@@ -46,7 +46,7 @@ class Reader {
         skip_blanks();
         if (take("{")) return read_object(depth);
         if (take("[")) return read_array(depth);
-        if (take("\"")) return json(read_string());
+        if (take("\"")) return read_text();
         if (take("null")) return nullptr;
         if (take("true")) return true;
         if (take("false")) return false;
@@ -85,11 +85,24 @@ class Reader {
         return array;
     }
 
+    // A text without escapes, which may be a whole file in Base64, is copied only once.
+    json read_text() {
+        const size_t begin = at_;
+        skip_plain();
+        if (take("\"")) return json(text_.substr(begin, at_ - 1 - begin));
+        at_ = begin;
+        return json(read_string());
+    }
+
+    void skip_plain() {
+        while (peek() != '"' && peek() != '\\' && uint8_t(peek()) >= 0x20) at_++;
+    }
+
     std::string read_string() {
         std::string text;
         while (true) {
             size_t begin = at_;
-            while (peek() != '"' && peek() != '\\' && uint8_t(peek()) >= 0x20) at_++;
+            skip_plain();
             text += text_.substr(begin, at_ - begin);
             if (take("\"")) return text;
             expect("\\");

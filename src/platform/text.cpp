@@ -320,6 +320,7 @@ std::optional<std::string> unbase64(std::string_view text) {
     while (text.ends_with('=')) text.remove_suffix(1);
     if (text.size() % 4 == 1) return {};
     std::string out;
+    out.reserve(text.size() * 3 / 4);
     uint32_t bits = 0;
     int held = 0;
     for (unsigned char c : text) {

@@ -25,7 +25,7 @@ constexpr size_t PW_ENROLL_MAX = 8192, PW_LABEL_MAX = 64;
 struct Account {
     std::string name, owner, hash, totp;
     int64_t epoch = 0;
-    double created = 0;  // tells it from a later account of the same name
+    double created = 0;
 };
 std::optional<Account> pw_cred_get(const std::string& name);
 std::optional<Account> pw_cred_for_owner(const std::string& owner);  // the oldest of several

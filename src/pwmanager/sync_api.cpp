@@ -37,7 +37,7 @@ bool is_utf8(const std::string& text) {
 // Of at most that many bytes. What is no JSON object counts as an empty one.
 json body_of_request(size_t most) {
     try {
-        const std::string& text = request().text(most);
+        const std::string text = request().take_text(most);
         if (json body = is_utf8(text) ? parse_json(text) : json(); body.is_object()) return body;
     } catch (const HttpError& error) {
         if (error.status != 413) throw;
@@ -126,13 +126,15 @@ Upload read_upload() {
 Response store_vault(const Account& caller) {
     Upload upload = read_upload();
     const size_t size = upload.blob.size();
-    const Blob blob{std::move(upload.blob)};
     const double updated = now();
     const int64_t revision = db([&](Db& d) {
         d.run("BEGIN IMMEDIATE");
-        // An upload takes its time: the account may be gone, and its name somebody else's.
-        const auto account = account_in(d, caller.name);
-        if (!account || account->created != caller.created) refuse(401, "unauthorized");
+        // An upload takes its time: its browser may have been revoked, with a new password or the
+        // whole account, whose name may be somebody else's.
+        if (!d.one("SELECT 1 FROM pw_devices JOIN pw_creds ON pwm_user = username "
+                   "WHERE token_hash = ? AND pw_devices.epoch = COALESCE(pw_creds.epoch, 0)",
+                   hash_of_token()))
+            refuse(401, "unauthorized");
         const auto stored = d.one("SELECT revision FROM pw_vaults WHERE username = ?", caller.name);
         const int64_t current = stored ? (*stored)[0].integer() : 0;
         if (upload.base_revision != current) refuse(409, "conflict", {{"revision", current}});
@@ -140,7 +142,7 @@ Response store_vault(const Account& caller) {
             "INSERT INTO pw_vaults(username, blob, revision, updated) VALUES(?, ?, ?, ?) "
             "ON CONFLICT(username) DO UPDATE SET blob = excluded.blob, "
             "revision = excluded.revision, updated = excluded.updated",
-            caller.name, blob, current + 1, updated);
+            caller.name, Blob{std::move(upload.blob)}, current + 1, updated);
         return current + 1;
     });
     log_info("pw vault put user=%s revision=%d bytes=%d", caller.name, revision, size);

@@ -108,8 +108,8 @@ struct Canvas::Impl {
 Canvas::Canvas(const std::string& title) : impl_(new Impl) {
     if (!impl_->document) throw std::bad_alloc();
     HPDF_UseUTFEncodings(impl_->document);
+    HPDF_SetCurrentEncoder(impl_->document, "UTF-8");  // of the title
     HPDF_SetCompressionMode(impl_->document, HPDF_COMP_ALL);
-    // Titles are UTF-16 where Western letters don't do.
     HPDF_SetInfoAttr(impl_->document, HPDF_INFO_TITLE, title.c_str());
     impl_->check();
 }

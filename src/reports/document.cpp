@@ -123,6 +123,7 @@ class Flow {
             const bool first = lines.back().runs.empty();
             if (!first && lines.back().width + blank + width > text_width()) {
                 lines.emplace_back();
+                lines.back().width = style.indent;
             } else if (!first) {
                 lines.back().runs.push_back({" ", style.ink.face});
                 lines.back().width += blank;
@@ -137,15 +138,15 @@ class Flow {
         const Style& style = paragraph.style;
         if (canvas_.page() == 0) begin_page();
         keep_distance(style.before);
+        if (style.company) need(style.leading + style.after + style.company);
         bool first = true;
         for (const Line& line : lines_of(paragraph)) {
             need(style.leading);
             const double base = y_ - (style.leading + style.ink.size) / 2 + 0.2 * style.ink.size;
             double x = text_left();
-            if (style.centred) x += (text_width() - line.width) / 2;
             if (first && !paragraph.bullet.empty())
                 canvas_.text(x + style.bullet_indent, base, paragraph.bullet, style.ink);
-            if (first) x += style.indent;
+            x += style.centred ? (text_width() - line.width) / 2 : style.indent;
             for (const Run& run : line.runs) {
                 const Ink ink{run.face, style.ink.size, style.ink.colour};
                 canvas_.text(x, base, run.text, ink);
@@ -181,7 +182,7 @@ class Flow {
                         head      ? table.head_colour
                         : striped ? STRIPE
                                   : WHITE);
-            if (table.has_rules) canvas_.line(x, x + width, y_ - ROW, 0.4, RULE);
+            if (table.has_rules) canvas_.line(x, x + width, y_ - ROW + 0.2, 0.4, RULE);
             for (size_t i = 0; i < table.columns.size(); i++) {
                 Ink ink = table.inks[std::min(i, table.inks.size() - 1)];
                 if (head) ink = {Face::helvetica_bold, ink.size, WHITE};

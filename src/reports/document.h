@@ -16,7 +16,8 @@ struct Style {
     bool centred = false;
     double before = 0,
            after = 0;  // between two blocks the larger one counts, on top of a page none
-    double indent = 0, bullet_indent = 0;  // of the first line, of its bullet
+    double indent = 0, bullet_indent = 0;
+    double company = 0;  // so much of what follows stands on the same page, below a heading
 };
 
 // Text with <b>bold</b> and <font face='Courier'>fixed</font> parts, and &amp; &lt; &gt;.

@@ -15,7 +15,11 @@ constexpr uint32_t GREEN = 0x43B02A, NAVY = 0x1F2937, GREY = 0x6B7280;
 constexpr size_t ACCOUNTS_SHOWN = 40;
 
 const Style TITLE{{Face::helvetica_bold, 18, NAVY}, 22, true, 0, 6};
-const Style HEADING{{Face::helvetica_bold, 13, NAVY}, 18, false, 10, 6};
+const Style HEADING{.ink = {Face::helvetica_bold, 13, NAVY},
+                    .leading = 18,
+                    .before = 10,
+                    .after = 6,
+                    .company = 44};  // two rows
 const Style SMALL{{Face::helvetica, 9, GREY}, 12};
 
 std::string shown(const json& row, std::string_view key) {

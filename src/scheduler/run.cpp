@@ -102,6 +102,18 @@ void make_for(const std::string& path, const RunAccount& account, mode_t mode) {
         throw_errno(path);
 }
 
+// What earlier runs kept belongs to the accounts that they had.
+void hand_over_state(const std::string& folder, const RunAccount& account) {
+    walk_tree(folder, true, [&](const WalkEntry& entry) {
+        if (entry.status->st_uid == account.uid && entry.status->st_gid == account.gid) return true;
+        const std::string name(entry.name);
+        if (::fchownat(entry.folder, name.c_str(), account.uid, account.gid, AT_SYMLINK_NOFOLLOW) !=
+            0)
+            throw_errno(join_path(folder, entry.path));
+        return true;
+    });
+}
+
 // The folders of one run, gone with this object.
 class WorkFolder {
   public:
@@ -117,6 +129,7 @@ class WorkFolder {
                        "the job) before it can run again",
                        human(double(JOB_STATE_MAX))));
         make_for(folders.state, account, 0770);
+        hand_over_state(folders.state, account);
 
         folders.run = join_path(owner, "job-" + hex(random_bytes(8)));
         if (::mkdir(c_path(folders.run), 0700) != 0) throw_errno(folders.run);
@@ -219,11 +232,11 @@ void execute(const Job& job, const RunAccount& account, const RunFolders& folder
 // The whole run. What it throws is the reason why the script didn't begin.
 int carry_out(const Job& job, Trigger trigger, JobRun& result) {
     check_sandbox();
-    ensure_job_user();
+    ensure_job_users();
     const std::string output = output_folder(job);
     const auto room = storage::quota_remaining(job.owner);
     if (room && *room < 0) throw QuotaExceeded("storage quota exceeded — job skipped");
-    const RunAccount account = job_run_account(output);
+    const RunAccount account = job_run_account(job, output, slot_of(job.id));
     const WorkFolder work(job, account);
     const Limits limits = job_limits();
     log_info("job START id=%s name=%r owner=%s user=%s trigger=%s net=%s limits=%ds/%dMB/%d%%",

@@ -1,5 +1,6 @@
 #include "scheduler/running.h"
 
+#include <algorithm>
 #include <chrono>
 #include <condition_variable>
 #include <map>
@@ -13,6 +14,7 @@ namespace zarn::scheduler {
 namespace {
 
 struct Run {
+    int slot = 0;
     std::string owner;
     std::string unit;     // "" before it starts
     std::string stopped;  // why
@@ -28,6 +30,13 @@ Running& running() {
     return table;
 }
 
+int first_free(const std::map<std::string, Run>& jobs) {
+    for (int slot = 0;; slot++)
+        if (std::none_of(jobs.begin(), jobs.end(),
+                         [&](const auto& job) { return job.second.slot == slot; }))
+            return slot;
+}
+
 }  // namespace
 
 Slot take_slot(const Job& job) {
@@ -35,7 +44,8 @@ Slot take_slot(const Job& job) {
     std::lock_guard lock(table.lock);
     if (table.jobs.contains(job.id)) return Slot::is_running;
     if (table.jobs.size() >= SCHED_MAX_CONCURRENT) return Slot::none_free;
-    table.jobs[job.id].owner = job.owner;
+    const int slot = first_free(table.jobs);
+    table.jobs[job.id] = {.slot = slot, .owner = job.owner};
     return Slot::taken;
 }
 
@@ -44,6 +54,11 @@ void free_slot(const std::string& id) {
     std::lock_guard lock(table.lock);
     table.jobs.erase(id);
     table.freed.notify_all();
+}
+
+int slot_of(const std::string& id) {
+    std::lock_guard lock(running().lock);
+    return running().jobs.at(id).slot;
 }
 
 bool is_running(const std::string& id) {

@@ -11,6 +11,7 @@ namespace zarn::scheduler {
 enum class Slot { taken, is_running, none_free };
 Slot take_slot(const Job& job);
 void free_slot(const std::string& id);
+int slot_of(const std::string& id);  // counted from 0
 bool is_running(const std::string& id);
 int running_count();
 

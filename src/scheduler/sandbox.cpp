@@ -23,12 +23,26 @@ std::string job_libs_dir() {
     return join_path(INSTALL_DIR, "deploy/joblibs");
 }
 
+std::string job_user(int slot) {
+    return slot ? JOB_USER + std::to_string(slot + 1) : JOB_USER;
+}
+
 std::optional<RunAccount> account_named(const std::string& name) {
     std::vector<char> buffer(65536);
     passwd entry{}, *found = nullptr;
     getpwnam_r(name.c_str(), &entry, buffer.data(), buffer.size(), &found);
     if (!found) return {};
     return RunAccount{name, storage::acct_group(name), entry.pw_uid, entry.pw_gid};
+}
+
+// The list of name servers for jobs. A resolver on this host is out of their reach, as any service
+// that listens everywhere would answer at its address too: they ask the servers that it asks.
+std::string name_servers() {
+    const std::string own = real_path("/etc/resolv.conf");
+    const std::string behind = "/run/systemd/resolve/resolv.conf";
+    const bool is_local =
+        is_file(own) && read_file(own).find("nameserver 127.") != std::string::npos;
+    return is_local && is_file(behind) ? behind : own;
 }
 
 class Properties {
@@ -73,10 +87,8 @@ void add_mounts(Properties& unit, const RunFolders& folders) {
     unit.add("TemporaryFileSystem=%s:ro", STORAGE_ROOT);
     if (const std::string work = real_path(JOBS_TMP); !is_within(work, STORAGE_ROOT))
         unit.add("TemporaryFileSystem=%s:ro", work);
-    // Sockets of the host's services, which would tell of other jobs; names are still resolved.
-    unit.add("TemporaryFileSystem=/run:ro");
-    if (const std::string resolver = real_path("/etc/resolv.conf"); is_within(resolver, "/run"))
-        unit.add("BindReadOnlyPaths=-%s", resolver);
+    unit.add("TemporaryFileSystem=/run:ro");  // sockets of the host's services tell of other jobs
+    unit.add("BindReadOnlyPaths=-%s:%s", name_servers(), real_path("/etc/resolv.conf"));
     unit.add("TemporaryFileSystem=/dev/shm:mode=1777");
 
     unit.add("BindReadOnlyPaths=-%s:%s", job_libs_dir(), JOB_LIBS_MNT);
@@ -95,9 +107,8 @@ void add_mounts(Properties& unit, const RunFolders& folders) {
 // The internet, but not the box itself: a script must not come back in through the panel or FTP.
 void add_network(Properties& unit, const Job& job) {
     if (!job_may_use_net(job)) return unit.add("PrivateNetwork=yes");
-    unit.add("IPAddressAllow=127.0.0.53/32");  // resolves names
     std::vector<std::string> denied{"127.0.0.0/8", "::1/128", "link-local", "multicast"};
-    if (const std::string own = primary_ipv4(); !own.empty()) denied.push_back(own + "/32");
+    for (const std::string& own : ipv4_addrs()) denied.push_back(own + "/32");
     for (const std::string& own : global_ipv6_addrs()) denied.push_back(own + "/128");
     for (const std::string& address : denied) unit.add("IPAddressDeny=%s", address);
 }
@@ -125,12 +136,15 @@ bool sandbox_available() {
     return !find_program("systemd-run").empty() && system_bus_up();
 }
 
-void ensure_job_user() {
-    if (account_named(JOB_USER)) return;
-    const auto made =
-        run({"useradd", "--system", "-M", "-d", "/nonexistent", "-s", NOLOGIN, JOB_USER});
-    if (!made.ok() && !account_named(JOB_USER))  // or somebody else made it at the same time
-        log_warning("scheduler: could not create %s: %s", JOB_USER, trim(made.err));
+void ensure_job_users() {
+    for (int slot = 0; slot < SCHED_MAX_CONCURRENT; slot++) {
+        const std::string name = job_user(slot);
+        if (account_named(name)) continue;
+        const auto made =
+            run({"useradd", "--system", "-M", "-d", "/nonexistent", "-s", NOLOGIN, name});
+        if (!made.ok() && !account_named(name))  // or somebody else made it at the same time
+            log_warning("scheduler: could not create %s: %s", name, trim(made.err));
+    }
 }
 
 std::vector<std::pair<std::string, std::string>> job_libs_list() {
@@ -162,9 +176,12 @@ std::optional<LibsVersion> job_libs_mismatch() {
     return LibsVersion{want, PYTHON_VERSION};
 }
 
-RunAccount job_run_account(const std::string& output_folder) {
-    const std::string owner = storage::Owners().owning_account(output_folder);
-    const std::string name = owner.empty() ? JOB_USER : owner;
+RunAccount job_run_account(const Job& job, const std::string& output_folder, int slot) {
+    const storage::Owners owners;
+    const std::string tenant = owners.owning_tenant_of(output_folder);
+    std::string name;
+    if (tenant.empty() || tenant == job.owner) name = owners.owning_account(output_folder);
+    if (name.empty()) name = job_user(slot);
     if (const auto account = account_named(name)) return *account;
     throw ValueError(format("the account %s does not exist", name));
 }

@@ -18,7 +18,7 @@ namespace zarn::scheduler {
 
 bool system_bus_up();
 bool sandbox_available();  // without it no job runs
-void ensure_job_user();    // creates the account of jobs that no FTP account owns
+void ensure_job_users();   // creates the accounts of jobs that no FTP account owns
 // A boot step: starts the system message bus, or has it installed.
 void ensure_system_bus();
 
@@ -38,8 +38,9 @@ struct RunAccount {
     uid_t uid = 0;
     gid_t gid = 0;
 };
-// The FTP account that owns the output folder, or the jobs' own.
-RunAccount job_run_account(const std::string& output_folder);
+// The FTP account that owns the output folder, or the jobs' own for that slot. A tenant's jobs
+// share theirs with nobody, as a script can end whatever runs as its account.
+RunAccount job_run_account(const Job& job, const std::string& output_folder, int slot);
 
 struct RunFolders {
     std::string run;     // all but `state` lie in it

@@ -20,8 +20,6 @@ int64_t sent_number(std::string_view field, int64_t fallback, int64_t least, int
     return std::clamp(parse_int(sent(field)).value_or(fallback), least, most);
 }
 
-}  // namespace
-
 json_object sign_out_values() {
     return {{"on", web::session_timeout_enabled()}, {"minutes", web::session_timeout_min()}};
 }
@@ -45,12 +43,12 @@ json_object ftp_encryption_values() {
 
 void save_ftp_encryption() {
     const bool plain = ticked("allow_plain_ftp");
-    const auto [ok, message] = accounts::set_ftp_tls_required(!plain);
-    if (ok) {
+    const auto change = accounts::set_ftp_tls_required(!plain);
+    if (change.written) {
         CONFIG.set("allow_plain_ftp", plain);
         save_config();
     }
-    flash(message, ok ? "ok" : "err");
+    flash(change.message, change.in_force ? "ok" : "err");
 }
 
 json_object quota_grace_values() {
@@ -93,5 +91,32 @@ void save_logging() {
     apply_logging_state();
     flash(t(on ? "log_saved_on" : "log_saved_off"));
 }
+
+}  // namespace
+
+const Card cards::sign_out{
+    .icon = "shield",
+    .title = "sesto_title",
+    .values = sign_out_values,
+    .forms = {{"session_timeout", save_sign_out}},
+};
+const Card cards::ftp{
+    .icon = "key",
+    .title = "ftp_tls_title",
+    .values = ftp_encryption_values,
+    .forms = {{"ftptls", save_ftp_encryption}},
+};
+const Card cards::quotagrace{
+    .icon = "cpu",
+    .title = "qgrace_title",
+    .values = quota_grace_values,
+    .forms = {{"quotagrace", save_quota_grace}},
+};
+const Card cards::logging{
+    .icon = "terminal",
+    .title = "log_title",
+    .values = logging_values,
+    .forms = {{"logging", save_logging}},
+};
 
 }  // namespace zarn::settings

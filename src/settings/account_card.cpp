@@ -26,8 +26,6 @@ std::string why_not(const std::string& current, const std::string& wanted,
     return accounts::password_policy_error(wanted).value_or("");
 }
 
-}  // namespace
-
 json_object account_values() {
     return {{"me", me()},
             {"email", accounts::user_value(me(), "email")},
@@ -50,5 +48,16 @@ void save_own_password() {
     accounts::set_web_password(me(), wanted);
     flash("Password updated.");
 }
+
+}  // namespace
+
+const Card cards::account{
+    .icon = "users",
+    .title = "my_account",
+    .also = {"change_password", "choose_language"},
+    .values = account_values,
+    .forms = {{"email", save_own_email}, {"password", save_own_password}},
+    .for_everybody = true,
+};
 
 }  // namespace zarn::settings

@@ -57,15 +57,16 @@ void apply_list() {
     throw Answered{web::page("FW_CONFIRM", {{"token", token}, {"secs", FW_REVERT_SECS}})};
 }
 
-}  // namespace
-
 json_object certificate_values() {
     const std::string stored = CONFIG.text("le_email");
     return {
-        {"cert", host::cert_info()},
         {"domain", CONFIG.text("le_domain")},
         {"email",
          stored.empty() ? text_of(accounts::user_value(session().text("user"), "email")) : stored}};
+}
+
+json_object certificate_in_use() {
+    return {{"cert", host::cert_info()}};
 }
 
 void request_certificate() {
@@ -95,10 +96,11 @@ json_object firewall_values() {
             has_v6 |= host::addr_family(network) == 6;
         }
     }
-    return {{"allow", list},
-            {"has_v6", has_v6},
-            {"my_ip", web::client_ip()},
-            {"state", host::fw_status()}};
+    return {{"allow", list}, {"has_v6", has_v6}, {"my_ip", web::client_ip()}};
+}
+
+json_object firewall_state() {
+    return {{"state", host::fw_status()}};
 }
 
 void save_firewall() {
@@ -106,5 +108,23 @@ void save_firewall() {
     if (!switch_ipv6()) return;
     ticked("fw_enable") ? apply_list() : disable_firewall();
 }
+
+}  // namespace
+
+const Card cards::certificate{
+    .icon = "lock",
+    .title = "tls_cert",
+    .values = certificate_values,
+    .host_values = certificate_in_use,
+    .forms = {{"letsencrypt", request_certificate}},
+};
+const Card cards::firewall{
+    .icon = "shield",
+    .title = "fw_title",
+    .also = {"fw_v6"},
+    .values = firewall_values,
+    .host_values = firewall_state,
+    .forms = {{"firewall", save_firewall}},
+};
 
 }  // namespace zarn::settings

@@ -33,8 +33,6 @@ std::string check_fixed_address(const host::NetConfig& wanted) {
     return join(wrong, " ");
 }
 
-}  // namespace
-
 json_object time_values() {
     json_array areas;
     json_object zones;
@@ -138,5 +136,21 @@ void save_network() {
                    {"access_base", accounts::base_for(here)},
                    {"behind_nat", !address.empty() && address != here}})};
 }
+
+}  // namespace
+
+const Card cards::time{
+    .icon = "clock",
+    .title = "time_title",
+    .also = {"ntp_title"},
+    .host_values = time_values,
+    .forms = {{"timezone", save_time_zone}, {"ntp", save_time_servers}, {"ntpsync", sync_clock}},
+};
+const Card cards::network{
+    .icon = "server",
+    .title = "net_title",
+    .host_values = network_values,
+    .forms = {{"network", save_network}},
+};
 
 }  // namespace zarn::settings

@@ -50,8 +50,6 @@ std::string change_port(bool on, const json& port) {
     }
 }
 
-}  // namespace
-
 json_object download_link_values() {
     return {{"hours", files::dl_hours_display()}};
 }
@@ -136,5 +134,27 @@ void save_public_address() {
     save_config();
     flash(t("pub_saved"));
 }
+
+}  // namespace
+
+const Card cards::downloads{
+    .icon = "link",
+    .title = "dl_settings_title",
+    .values = download_link_values,
+    .forms = {{"dllink", save_download_links}},
+};
+const Card cards::public_port{
+    .icon = "lock",
+    .title = "Public temp-link port",  // the same in every language
+    .also = {"ul_feat_title"},
+    .values = public_port_values,
+    .forms = {{"public_dl", save_public_port}, {"upload_links", save_upload_links}},
+};
+const Card cards::public_address{
+    .icon = "link",
+    .title = "pub_title",
+    .values = public_address_values,
+    .forms = {{"publicurl", save_public_address}},
+};
 
 }  // namespace zarn::settings

@@ -10,8 +10,6 @@ std::string own_address() {
     return text_of(accounts::user_value(session().text("user"), "email"));
 }
 
-}  // namespace
-
 json_object mail_values() {
     json smtp = accounts::smtp_cfg();
     const bool has_pass = truthy(member(smtp, "pass"));
@@ -45,5 +43,14 @@ void send_test_mail() {
     if (!result.ok) return flash("Test failed: " + result.detail, "err");
     flash("Test email sent to " + to + ".");
 }
+
+}  // namespace
+
+const Card cards::mail{
+    .icon = "mail",
+    .title = "mail_account_smtp",
+    .values = mail_values,
+    .forms = {{"smtp", save_mail_server}, {"smtptest", send_test_mail}},
+};
 
 }  // namespace zarn::settings

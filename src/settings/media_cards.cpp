@@ -5,6 +5,7 @@
 #include "settings/settings_page.h"
 
 namespace zarn::settings {
+namespace {
 
 json_object cast_values() {
     return {{"id", CONFIG.text("cast_app_id")}, {"receiver", accounts::ext_url("cast_receiver")}};
@@ -26,5 +27,20 @@ void save_streaming() {
     save_config();
     flash(t(on ? "stream_feat_on" : "stream_feat_off"));
 }
+
+}  // namespace
+
+const Card cards::cast{
+    .icon = "tv",
+    .title = "cast_receiver",
+    .values = cast_values,
+    .forms = {{"cast", save_cast}},
+};
+const Card cards::streaming{
+    .icon = "tv",
+    .title = "stream_feat_title",
+    .values = streaming_values,
+    .forms = {{"streaming_feat", save_streaming}},
+};
 
 }  // namespace zarn::settings

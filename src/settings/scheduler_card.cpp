@@ -50,8 +50,6 @@ std::string out_of_bounds() {
                                    {"rb", number(JOB_RUNS_KEEP_MAX)}});
 }
 
-}  // namespace
-
 json_object scheduler_values() {
     const scheduler::Limits now = scheduler::job_limits();
     json_array limits;
@@ -72,7 +70,7 @@ void save_scheduler() {
     const bool on = ticked("scheduler_enable");
     set("scheduler_enabled", on);
     if (on) {
-        scheduler::ensure_job_user();
+        scheduler::ensure_job_users();
         for (const scheduler::Job& job : scheduler::jobs_for())
             if (job.enabled)
                 scheduler::job_reschedule(job.id);  // not what was due while it was off
@@ -107,5 +105,17 @@ void save_job_limits() {
                 now.timeout_s, now.mem_mb, now.cpu_pct, now.runs_keep);
     flash(t("sch_lim_saved"));
 }
+
+}  // namespace
+
+const Card cards::scheduler{
+    .icon = "clock",
+    .title = "sch_feat_title",
+    .also = {"sch_net_title", "sch_lim_title"},
+    .values = scheduler_values,
+    .forms = {{"scheduler_feat", save_scheduler},
+              {"jobs_net", save_jobs_net},
+              {"job_limits", save_job_limits}},
+};
 
 }  // namespace zarn::settings

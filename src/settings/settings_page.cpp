@@ -1,60 +1,82 @@
 #include "settings/settings_page.h"
+
+#include <chrono>
+#include <future>
+#include <memory>
+
 #include "accounts/users.h"
-
-#include <vector>
-
+#include "core/texts.h"
+#include "platform/log.h"
 #include "platform/router.h"
 #include "platform/text.h"
+#include "platform/threads.h"
 #include "web/globals.h"
-#include "web/guards.h"
 #include "web/pages.h"
 
 namespace zarn::settings {
 namespace {
 
-struct Form {
-    std::string_view name;
-    void (*save)();
-};
-struct Card {
-    const char* page;  // its template
-    json_object (*values)();
-    std::vector<Form> forms;
-    bool for_everybody = false;
-};
+using Clock = std::chrono::steady_clock;
 
-const std::vector<Card>& cards() {  // in the order of the page
-    static const auto& table = *new std::vector<Card>{
-        {"settings_account",
-         account_values,
-         {{"email", save_own_email}, {"password", save_own_password}},
-         true},
-        {"settings_sign_out", sign_out_values, {{"session_timeout", save_sign_out}}},
-        {"settings_certificate", certificate_values, {{"letsencrypt", request_certificate}}},
-        {"settings_ftp", ftp_encryption_values, {{"ftptls", save_ftp_encryption}}},
-        {"settings_mail", mail_values, {{"smtp", save_mail_server}, {"smtptest", send_test_mail}}},
-        {"settings_cast", cast_values, {{"cast", save_cast}}},
-        {"settings_downloads", download_link_values, {{"dllink", save_download_links}}},
-        {"settings_streaming", streaming_values, {{"streaming_feat", save_streaming}}},
-        {"settings_public_port",
-         public_port_values,
-         {{"public_dl", save_public_port}, {"upload_links", save_upload_links}}},
-        {"settings_scheduler",
-         scheduler_values,
-         {{"scheduler_feat", save_scheduler},
-          {"jobs_net", save_jobs_net},
-          {"job_limits", save_job_limits}}},
-        {"settings_logging", logging_values, {{"logging", save_logging}}},
-        {"settings_address", public_address_values, {{"publicurl", save_public_address}}},
-        {"settings_grace", quota_grace_values, {{"quotagrace", save_quota_grace}}},
-        {"settings_update", update_values, {{"check_update", check_for_update}}},
-        {"settings_time",
-         time_values,
-         {{"timezone", save_time_zone}, {"ntp", save_time_servers}, {"ntpsync", sync_clock}}},
-        {"settings_network", network_values, {{"network", save_network}}},
-        {"settings_firewall", firewall_values, {{"firewall", save_firewall}}},
-    };
-    return table;
+// Longer than any command of a card may take.
+constexpr std::chrono::seconds PATIENCE(7);
+
+struct Entry {
+    std::string name;
+    const Card* card;
+};
+#define CARD(name) {#name, &cards::name},
+const Entry ENTRIES[] = {SETTINGS_CARDS(CARD)};
+#undef CARD
+
+std::vector<Entry> cards_of_user() {
+    const bool admin = accounts::is_admin();
+    std::vector<Entry> mine;
+    for (const Entry& entry : ENTRIES)
+        if (admin || entry.card->for_everybody) mine.push_back(entry);
+    return mine;
+}
+
+using Answer = std::future<json_object>;
+
+Answer ask_host(const Entry& entry) {
+    if (!entry.card->host_values) return {};
+    const auto task = std::make_shared<std::packaged_task<json_object()>>(entry.card->host_values);
+    start_thread("card " + entry.name, [task] { (*task)(); });
+    return task->get_future();
+}
+
+std::string content(const Entry& entry, Answer answer, Clock::time_point end) {
+    json_object values = entry.card->values ? entry.card->values() : json_object();
+    if (answer.valid()) {
+        if (answer.wait_until(end) != std::future_status::ready)
+            throw TimeoutError("the host doesn't answer");
+        for (const auto& [name, value] : answer.get()) values[name] = value;
+    }
+    return web::render("settings_" + entry.name, std::move(values));
+}
+
+// A card that fails says so in its own place: the others may be what mends it.
+json shown(const Entry& entry, Answer answer, Clock::time_point end) {
+    json_array also;
+    for (const std::string_view key : entry.card->also) also.push_back(json(t(key)));
+    json content_or_null;
+    try {
+        content_or_null = json(content(entry, std::move(answer), end));
+    } catch (const std::exception&) {
+        log_exception("settings: the card %r can't be shown", entry.name);
+    }
+    return {{"name", entry.name},
+            {"icon", entry.card->icon},
+            {"title", t(entry.card->title)},
+            {"also", also},
+            {"content", content_or_null}};
+}
+
+void save(const std::string& name) {
+    for (const Entry& entry : cards_of_user())
+        for (const Form& form : entry.card->forms)
+            if (form.name == name) return form.save();
 }
 
 }  // namespace
@@ -67,19 +89,18 @@ bool ticked(std::string_view field) {
 }
 
 Response settings() {
-    const bool admin = accounts::is_admin();
     if (request().method == "POST") {
-        const std::string name = request().form().get("form", "password");
-        for (const Card& card : cards())
-            for (const Form& form : card.forms)
-                if (form.name == name && (card.for_everybody || admin)) form.save();
+        save(request().form().get("form", "password"));
         return redirect(url_for("settings"));
     }
-    json_array shown;
-    for (const Card& card : cards())
-        if (card.for_everybody || admin)
-            shown.push_back(json(web::render(card.page, card.values())));
-    return web::page("SETTINGS", {{"cards", shown}});
+    const auto end = Clock::now() + PATIENCE;
+    const std::vector<Entry> entries = cards_of_user();
+    std::vector<Answer> answers;
+    for (const Entry& entry : entries) answers.push_back(ask_host(entry));
+    json_array cards;
+    for (size_t i = 0; i < entries.size(); i++)
+        cards.push_back(shown(entries[i], std::move(answers[i]), end));
+    return web::page("SETTINGS", {{"cards", cards}});
 }
 
 }  // namespace zarn::settings

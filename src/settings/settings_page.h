@@ -2,13 +2,12 @@
 // administrators all of them. Each form posts to the page itself and names itself in the field
 // `form`.
 //
-// A new card is one line of the table in settings_page.cpp, a function that gives its template's
-// values, and one for each of its forms, which ends in a message
-// or throws Answered with a page of its own.
+// A new card is a file that defines it, with its template, and a line of the list below.
 #pragma once
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "platform/http.h"
 #include "platform/json.h"
@@ -17,66 +16,48 @@ namespace zarn::settings {
 
 Response settings();  // GET, POST /settings
 
-// --- account_card.cpp ---
-json_object account_values();
-void save_own_email();
-void save_own_password();
+struct Form {
+    std::string_view name;
+    void (*save)();  // ends in a message, or throws Answered with a page of its own
+};
+struct Card {
+    std::string_view icon, title;             // the title and what follows are keys of texts
+    std::vector<std::string_view> also = {};  // what else somebody may look for in here
+    json_object (*values)() = nullptr;        // for its template
+    // More of them, which the host has to be asked for. That can take seconds, so all cards ask at
+    // once, each in a thread of its own, where there is no request.
+    json_object (*host_values)() = nullptr;
+    std::vector<Form> forms;
+    bool for_everybody = false;
+};
 
-// --- mail_card.cpp ---
-json_object mail_values();
-void save_mail_server();
-void send_test_mail();
+// In the order of the page. CARD(mail) is cards::mail, its template is settings_mail.html, and
+// "/settings#mail" leads to it.
+#define SETTINGS_CARDS(CARD) \
+    CARD(account)            \
+    CARD(sign_out)           \
+    CARD(certificate)        \
+    CARD(ftp)                \
+    CARD(mail)               \
+    CARD(cast)               \
+    CARD(downloads)          \
+    CARD(streaming)          \
+    CARD(public_port)        \
+    CARD(scheduler)          \
+    CARD(logging)            \
+    CARD(public_address)     \
+    CARD(quotagrace)         \
+    CARD(update)             \
+    CARD(time)               \
+    CARD(network)            \
+    CARD(firewall)
 
-// --- link_cards.cpp ---
-json_object download_link_values();
-void save_download_links();
-json_object public_port_values();
-void save_public_port();
-void save_upload_links();
-json_object public_address_values();
-void save_public_address();
+namespace cards {
+#define CARD(name) extern const Card name;
+SETTINGS_CARDS(CARD)
+#undef CARD
+}  // namespace cards
 
-// --- access_cards.cpp ---
-json_object sign_out_values();
-void save_sign_out();
-json_object ftp_encryption_values();
-void save_ftp_encryption();
-json_object quota_grace_values();
-void save_quota_grace();
-json_object logging_values();
-void save_logging();
-
-// --- host_cards.cpp ---
-json_object time_values();
-void save_time_zone();
-void save_time_servers();
-void sync_clock();
-json_object network_values();
-void save_network();
-
-// --- media_cards.cpp ---
-json_object cast_values();
-void save_cast();
-json_object streaming_values();
-void save_streaming();
-
-// --- firewall_cards.cpp ---
-json_object certificate_values();
-void request_certificate();
-json_object firewall_values();
-void save_firewall();
-
-// --- update_card.cpp ---
-json_object update_values();
-void check_for_update();
-
-// --- scheduler_card.cpp ---
-json_object scheduler_values();
-void save_scheduler();
-void save_jobs_net();
-void save_job_limits();
-
-// --- For all of them ---
 std::string sent(std::string_view field);  // the form's value without white space around it
 bool ticked(std::string_view field);
 

@@ -7,6 +7,7 @@
 #include "update/checker.h"
 
 namespace zarn::settings {
+namespace {
 
 json_object update_values() {
     constexpr int WORTH_A_WARNING = 3;
@@ -23,5 +24,14 @@ void check_for_update() {
     if (update_available()) return session().remove("upd_skip");
     flash(fill(t("upd_check_uptodate"), {{"v", APP_VERSION}}));
 }
+
+}  // namespace
+
+const Card cards::update{
+    .icon = "refresh",
+    .title = "upd_check_title",
+    .values = update_values,
+    .forms = {{"check_update", check_for_update}},
+};
 
 }  // namespace zarn::settings

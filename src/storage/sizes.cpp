@@ -134,7 +134,7 @@ json_array list_ftp_users(const Owners& owners, const std::string& wanted_root) 
         const bool there = is_folder(account.home);
         rows.push_back({{"name", account.name},
                         {"home", disp(account.home)},
-                        {"folder", folder.empty() ? "." : disp(folder)},
+                        {"folder", disp(folder.empty() ? base_name(root) : folder)},
                         {"size", there ? human(double(sizes.at(account.real_home))) : "—"},
                         {"exists", there},
                         {"tok", path_token(folder)},

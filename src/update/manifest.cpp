@@ -13,6 +13,9 @@ namespace zarn::update {
 namespace {
 
 constexpr uint64_t MOST_BYTES = 262144;
+// Seconds. Whoever slows the line down must not keep a check from failing: people are told when
+// checks fail for days.
+constexpr double PATIENCE = 60;
 
 // Writes valid JSON in the form that is signed. It works on the text, because a parsed number may
 // have lost digits.
@@ -114,7 +117,9 @@ FetchResult fetch_release(const std::string& url, FetchOptions options) {
 
 Manifest fetch_manifest() {
     const std::string text =
-        fetch_release(UPDATE_MANIFEST_URL, {.timeout = 8, .max_bytes = MOST_BYTES}).body;
+        fetch_release(UPDATE_MANIFEST_URL,
+                      {.timeout = 8, .patience = PATIENCE, .max_bytes = MOST_BYTES})
+            .body;
     if (valid_utf8(text) != text) throw ValueError("the update manifest is no UTF-8 text");
     const json manifest = parse_json(text);
     if (!verify_update_manifest(text)) throw ValueError("manifest signature invalid");

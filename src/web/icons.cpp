@@ -104,6 +104,12 @@ constexpr std::pair<std::string_view, std::string_view> NAV_ICONS[] = {
      R"(<polyline points="23 4 23 10 17 10" />)"
      R"(<polyline points="1 20 1 14 7 14" />)"
      R"(<path d="M3.51 9a9 9 0 0 1 14.85-3.36L23 10M1 14l4.64 4.36A9 9 0 0 0 20.49 15" />)"},
+    {"trash", R"(<path d="M3 6h18M8 6V4a2 2 0 0 1 2-2h4a2 2 0 0 1 2 2v2" />)"
+              R"(<path d="M19 6v14a2 2 0 0 1-2 2H7a2 2 0 0 1-2-2V6M10 11v6M14 11v6" />)"},
+    {"volume", R"(<path d="M11 5 6 9H2v6h4l5 4z" />)"
+               R"(<path d="M15.5 8.5a5 5 0 0 1 0 7M19 5a10 10 0 0 1 0 14" />)"},
+    {"mute", R"(<path d="M11 5 6 9H2v6h4l5 4z" />)"
+             R"(<path d="m22 9-6 6M16 9l6 6" />)"},
     {"search", R"(<circle cx="11" cy="11" r="8" />)"
                R"(<path d="m21 21-4.35-4.35" />)"},
 };

@@ -8,6 +8,7 @@
 #include "platform/errors.h"
 #include "platform/http.h"
 #include "platform/text.h"
+#include "support/trouble.h"
 
 namespace zarn::accounts {
 namespace {
@@ -65,6 +66,14 @@ TEST_F(WebUsers, ResetTokensWorkOnceAndSideBySide) {
     drop_reset_tokens("alice");
     EXPECT_EQ(reset_token_user(dropped), std::nullopt);
     EXPECT_EQ(reset_token_user(other), "zoe");
+
+    // For an hour, as the mails say.
+    testing::pass_time(3590);
+    EXPECT_EQ(reset_token_user(other), "zoe");
+    testing::pass_time(20);
+    EXPECT_EQ(reset_token_user(other), std::nullopt);
+    EXPECT_EQ(pop_reset_token(other), std::nullopt);
+    testing::pass_time(-3610);
 }
 
 // Or the time of a refusal tells which names exist.

@@ -121,16 +121,27 @@ TEST_F(Admin, ManyFormsAtOnceDontPassTheLimit) {
 }
 
 TEST_F(Admin, AccountsOfASuspendedTenantStayLocked) {
+    const auto set_quota = [&] {  // which also counts what there is
+        admin.post("/tenants/edit/alice", {{"email", "alice@example.com"}, {"quota_gb", "10"}});
+    };
     add(alice, "laptop");
-    admin.post("/tenants/edit/alice", {{"email", "alice@example.com"}, {"quota_gb", "10"}});
     run({"truncate", "-s", "11G", at("alice/laptop/big")});
-    alice.get("/");
+    set_quota();
     EXPECT_EQ(state("laptop"), "L");
     EXPECT_EQ(
         alice.said(alice.post("/users/reset", {{"username", "laptop"}, {"password", PASSWORD}})),
         "Password updated for 'laptop'.");
     EXPECT_EQ(state("laptop"), "L");
     add(alice, "phone");
+    EXPECT_EQ(state("phone"), "L");
+    // There is room again, which nobody has noticed yet. Only its own tenant may say so.
+    run({"mv", at("alice/laptop/big"), at("big")});
+    panel.signed_in("bob").post("/ftp/enable", {{"username", "alice"}});
+    EXPECT_EQ(state("phone"), "L");
+    EXPECT_EQ(alice.post("/ftp/enable").location(), "/");
+    EXPECT_EQ(state("phone"), "P");
+    run({"mv", at("big"), at("alice/laptop/big")});
+    set_quota();
     EXPECT_EQ(state("phone"), "L");
     admin.post("/users/edit?username=laptop",
                {{"folder_select", "__new__"}, {"new_folder", "elsewhere"}});
@@ -234,6 +245,12 @@ TEST_F(Admin, DeletingSaysWhatHappened) {
     EXPECT_TRUE(exists(at("alice/laptop/backup")));
     EXPECT_FALSE(exists(at("alice/laptop/inner")));
     EXPECT_EQ(erase("inner", "1"), "status 403");
+
+    add(alice, "disk");
+    run({"mount", "--bind", at("alice/disk"), at("alice/disk")});
+    EXPECT_EQ(erase("disk", "1"),
+              "Account 'disk' deleted. (folder removal failed: Device or resource busy)");
+    run({"umount", at("alice/disk")});
 }
 
 TEST_F(Admin, ABackupThatIsRunningKeepsItsAccount) {
@@ -282,13 +299,19 @@ TEST_F(Admin, ADeletionThatFailsHalfWayIsTakenBack) {
 
 TEST_F(Admin, AnAccountGetsAFolderWithAllThatNobodyElseHas) {
     const FtpService service;
+    const testing::TempFolder outside;
+    replace_file(outside / "key", "x", 0600);
     make_folders(at("alice/old/deep/er"));
+    ASSERT_EQ(::symlink(outside.path.c_str(), at("alice/old/folder").c_str()), 0);
+    ASSERT_EQ(::symlink((outside / "key").c_str(), at("alice/old/deep/link").c_str()), 0);
     replace_file(at("alice/old/deep/file"), "x");
     add(alice, "inner", "old/inner");
     replace_file(at("alice/old/inner/file"), "x");
     run({"chown", "inner", at("alice/old/inner/file")});
     add(alice, "laptop", "old");
     EXPECT_EQ(owner(at("alice/old/deep/file")), "laptop:tg-alice 640");
+    EXPECT_EQ(owner(outside / "key"), "root:root 600") << "a link gives nothing away";
+    EXPECT_EQ(owner(outside.path), "root:root 700");
     EXPECT_EQ(owner(at("alice/old/inner")), "inner:tg-alice 750");
     EXPECT_EQ(trim(run({"stat", "-c", "%U", at("alice/old/inner/file")}).out), "inner");
     run({"chmod", "755", parent_path(panel.storage)});

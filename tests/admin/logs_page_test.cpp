@@ -42,7 +42,9 @@ TEST(Logs, AreForAdministratorsToReadAndEmpty) {
     for (const char* copy : {".1", ".3"}) replace_file(log + copy, "old");
     admin.post("/folders/create", {{"folder", "a"}});
     admin.post("/folders/rename", {{"path", "YQ"}, {"newname", "b"}});
+    panel.client().post("/login", {{"username", "<b>stranger"}, {"password", "x"}});
     const auto page = admin.get("/logs");
+    EXPECT_TRUE(page.has("&lt;b&gt;stranger") && !page.has("<b>stranger"));
     EXPECT_TRUE(page.has("folder rename user=admin"));
     EXPECT_TRUE(page.has("2 rotated backups"));
 

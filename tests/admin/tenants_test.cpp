@@ -141,16 +141,36 @@ TEST_F(Tenants, AReturningNameOpensNothingOfTheFormerOne) {
     EXPECT_EQ(panel.client().get(file).status, 200);
     const int64_t epoch = int_of(record("acme").at("sess_epoch"));
     Db d(panel.data + "/app.db");
-    d.run("INSERT INTO login_log(ts, user, ip) VALUES(?, 'acme', '192.0.2.1')", now());
-    d.commit();
+    d.script(R"(
+        INSERT INTO login_log(ts, user, ip) VALUES(1e10, 'acme', '192.0.2.1');
+        INSERT INTO pw_creds(pwm_user, owner) VALUES('acme-words', 'acme');
+        INSERT INTO pw_vaults(username, blob) VALUES('acme-words', 'sealed');
+        INSERT INTO pw_devices(id, username) VALUES('phone', 'acme-words');
+        INSERT INTO upload_links(id, emitter, target_dir, created, expires)
+            VALUES('link', 'acme', '/', 0, 1e10);
+        INSERT INTO upload_link_files(link_id, filename, size, ts) VALUES('link', 'a', 1, 0);
+        INSERT INTO jobs(id, owner) VALUES('job', 'acme');
+        INSERT INTO job_runs(job_id) VALUES('job'))");
+    before.post("/vault/create", {{"pass", "the former one"}, {"pass2", "the former one"}});
+    EXPECT_TRUE(exists(at("acme.vault")));
+    replace_file(at("acme/film.mp4"), "x");
+    const std::string cast = text_of(
+        member(before.post("/cast/mint", {{"subpath", storage::path_token("film.mp4")}}).as_json(),
+               "media"));
+    const std::string film = cast.substr(cast.find("/media/"));
+    EXPECT_EQ(panel.client().get(film).status, 200);
 
     EXPECT_EQ(erase("acme", "1"),
-              "Tenant 'acme' deleted with all data (1 FTP account(s) and its folder removed).");
+              "Tenant 'acme' deleted with all data (1 FTP account(s) and its folder removed). "
+              "1 scheduled job(s) removed.");
     EXPECT_FALSE(exists(at("acme")));
     EXPECT_FALSE(run({"getent", "passwd", "laptop"}).ok());
     EXPECT_EQ(erase("acme", "1"), "Unknown tenant.");
 
-    EXPECT_EQ((*d.one("SELECT COUNT(*) FROM login_log WHERE user = 'acme'"))[0].integer(), 0);
+    EXPECT_FALSE(exists(at("acme.vault")));
+    for (const char* table : {"login_log", "pw_creds", "pw_vaults", "pw_devices", "upload_links",
+                              "upload_link_files", "jobs", "job_runs", "cast_tokens"})
+        EXPECT_EQ((*d.one(format("SELECT COUNT(*) FROM %s", table)))[0].integer(), 0) << table;
 
     EXPECT_EQ(add("acme"), "Tenant 'acme' created. A welcome email was sent.");
     EXPECT_EQ(before.get("/").location().substr(0, 6), "/login");
@@ -158,6 +178,9 @@ TEST_F(Tenants, AReturningNameOpensNothingOfTheFormerOne) {
     make_folders(at("acme/laptop"));
     replace_file(at("acme/laptop/backup"), "somebody else's");
     EXPECT_EQ(panel.client().get(file).status, 404);
+    replace_file(at("acme/film.mp4"), "somebody else's");
+    EXPECT_EQ(panel.client().get(film).status, 403);
+    EXPECT_EQ(read_file(panel.data + "/cast_state.json"), "{}");
     // Each change of his password added one: he must not have come near the new one's.
     EXPECT_GT(std::abs(int_of(record("acme").at("sess_epoch")) - epoch), 1000);
 }

@@ -1,18 +1,36 @@
 // A booted Debian at 10.77.0.2 that becomes the appliance by its package alone, and a browser for it.
-import { execFileSync } from "node:child_process";
+import assert from "node:assert/strict";
+import { execFile, execFileSync } from "node:child_process";
 import { fileURLToPath } from "node:url";
+import { promisify } from "node:util";
 import { chromium } from "playwright-core";
 
 export const run = (program, ...words) => execFileSync(program, words, { encoding: "utf8", maxBuffer: 1 << 26 });
-const init = run(fileURLToPath(new URL("boot", import.meta.url))).trim();
-export const inside = (...words) =>
-  run("nsenter", "-t", init, "-a", "env", "-i", "PATH=/usr/sbin:/usr/bin:/sbin:/bin", "DEBIAN_FRONTEND=noninteractive", ...words);
+export const later = promisify(execFile);  // while this process has something to answer itself
+const boot = () => run(fileURLToPath(new URL("boot", import.meta.url))).trim();
+let init = boot();
+export const restart = () => { init = boot(); };
+const entry = () => ["-t", init, "-a", "env", "-i", "PATH=/usr/sbin:/usr/bin:/sbin:/bin", "DEBIAN_FRONTEND=noninteractive"];
+export const inside = (...words) => run("nsenter", ...entry(), ...words);
+export const insideLater = (...words) => later("nsenter", [...entry(), ...words]);
 export const install = () =>
   inside("apt-get", "install", "-y", "--no-install-recommends", "--reinstall", "--allow-downgrades", "/root/zarnstorage.deb");
 export const address = "10.77.0.2", url = `https://${address}:8443`;
 
 export const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--disable-quic"] });
-export const open = async () => (await browser.newContext({ ignoreHTTPSErrors: true, baseURL: url })).newPage();
+// Without service workers, whose requests no test could hold back.
+export const open = async (baseURL = url) =>
+  (await browser.newContext({ ignoreHTTPSErrors: true, baseURL, serviceWorkers: "block" })).newPage();
+// The status that somebody gets, "000" without a connection.
+export const status = async (target, ...options) =>
+  (await later("curl", ["-sk", "-m", "3", ...options, "-o", "/dev/null", "-w", "%{http_code}", target]).catch((error) => error)).stdout;
+export const until = async (what, wanted, seconds) => {
+  for (const end = Date.now() + seconds * 1000; Date.now() < end; ) {
+    if ((await what()) === wanted) return;
+    await new Promise((done) => setTimeout(done, 500));
+  }
+  assert.equal(await what(), wanted);
+};
 export const signIn = async (page, name, password) => {
   await page.goto("/login");
   await page.fill("[name=username]", name);
@@ -34,4 +52,24 @@ export const firstSignIn = async (said) => {
   await page.press("[name=new2]", "Enter");
   await agree(page);
   return page;
+};
+// A tenant with an FTP account, signed in on a page of its own. `account` is as FTP clients take it.
+export const newTenant = async (admin, name) => {
+  await admin.goto("/tenants");
+  await admin.fill("[name=username]", name);
+  await admin.fill("[name=email]", `${name}@b.example`);
+  await admin.fill("[name=quota_gb]", "1");
+  await admin.click("#tenantpw + button");
+  const word = await admin.inputValue("[name=password]");
+  await admin.click("button:has-text('Create tenant')");
+  await admin.waitForSelector(`text=Tenant '${name}' created.`);
+  const page = await open();
+  await signIn(page, name, word);
+  await agree(page);
+  await page.fill("[name=username]", `${name}-nas`);
+  await page.click("#addpw + button");
+  const account = `${name}-nas,${await page.inputValue("#addpw")}`;
+  await page.click("button:has-text('Create account')");
+  await page.waitForSelector(`text=FTP account '${name}-nas' created`);
+  return { page, account };
 };

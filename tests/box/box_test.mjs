@@ -7,7 +7,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
 import tls from "node:tls";
-import { address, agree, browser, firstSignIn, inside, install, open, run, signIn, url } from "./box.mjs";
+import { address, browser, firstSignIn, inside, install, newTenant, run, url } from "./box.mjs";
 
 const work = mkdtempSync(join(tmpdir(), "box-"));
 
@@ -33,24 +33,8 @@ test("the appliance, from its package to a restored backup", async (t) => {
   const admin = await firstSignIn(said);
   const accounts = {};
   const tenants = {};
-  for (const name of ["acme", "rival"]) {
-    await admin.goto("/tenants");
-    await admin.fill("[name=username]", name);
-    await admin.fill("[name=email]", `${name}@b.example`);
-    await admin.fill("[name=quota_gb]", "1");
-    await admin.click("#tenantpw + button");
-    const word = await admin.inputValue("[name=password]");
-    await admin.click("button:has-text('Create tenant')");
-    await admin.waitForSelector(`text=Tenant '${name}' created.`);
-    const page = tenants[name] = await open();
-    await signIn(page, name, word);
-    await agree(page);
-    await page.fill("[name=username]", `${name}-nas`);
-    await page.click("#addpw + button");
-    accounts[name] = `${name}-nas,${await page.inputValue("#addpw")}`;
-    await page.click("button:has-text('Create account')");
-    await page.waitForSelector(`text=FTP account '${name}-nas' created`);
-  }
+  for (const name of ["acme", "rival"])
+    ({ page: tenants[name], account: accounts[name] } = await newTenant(admin, name));
 
   mkdirSync(join(work, "backup/deep"), { recursive: true });
   writeFileSync(join(work, "backup/deep/poză.txt"), "a picture");

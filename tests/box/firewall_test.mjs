@@ -1,37 +1,31 @@
 // The appliance on a network with strangers in it: its list, its certificate and its public port, with
 // the real Apache and packet filter. Only the certificate authority is a stand-in.
 import assert from "node:assert/strict";
-import { execFile, execFileSync } from "node:child_process";
 import { createServer } from "node:http";
 import { test } from "node:test";
-import { promisify } from "node:util";
-import { fileURLToPath } from "node:url";
-import { chromium } from "playwright-core";
+import { address, browser, firstSignIn, inside, insideLater, install, restart, run, status, until, url } from "./box.mjs";
 
-const run = (program, ...words) => execFileSync(program, words, { encoding: "utf8", maxBuffer: 1 << 26 });
-const later = promisify(execFile);
-const init = run(fileURLToPath(new URL("boot", import.meta.url))).trim();
-const box = ["-t", init, "-a", "env", "-i", "PATH=/usr/sbin:/usr/bin:/sbin:/bin", "DEBIAN_FRONTEND=noninteractive"];
-const inside = (...words) => run("nsenter", ...box, ...words);
-const address = "10.77.0.2", friend = "10.77.0.1", stranger = "10.77.0.3", name = "box.example";
-run("ip", "addr", "add", `${stranger}/24`, "dev", "ve-box");
-
-// The status that somebody gets, "000" without a connection.
-const status = async (from, url) =>
-  (await later("curl", ["-sk", "-m", "3", "--interface", from, "-o", "/dev/null", "-w", "%{http_code}", url]).catch((error) => error)).stdout;
+const friend = "10.77.0.1", stranger = "10.77.0.3", name = "box.example";
+// Who gets an answer from the panel: a friend and a stranger of each family.
+const guests = async () => {
+  const answers = [friend, stranger, "fd77::1", "fd77::3"].map(async (from) => {
+    const there = from.includes(":") ? "https://[fd77::2]:8443" : url;
+    return (await status(`${there}/healthz`, "--interface", from)) === "200" ? from : "";
+  });
+  return (await Promise.all(answers)).filter(Boolean).join(" ");
+};
+const everybody = "10.77.0.1 10.77.0.3 fd77::1 fd77::3", friends = "10.77.0.1 fd77::1";
+const strangersArrive = () => {
+  run("ip", "addr", "add", `${stranger}/24`, "dev", "ve-box");
+  run("ip", "addr", "add", "fd77::3/64", "dev", "ve-box", "nodad");
+};
+strangersArrive();
 const certificate = (port = 8443) =>
   run("sh", "-c", `openssl s_client -connect ${address}:${port} </dev/null 2>/dev/null | openssl x509 -noout -subject -serial`);
-const until = async (what, wanted, seconds) => {
-  for (const end = Date.now() + seconds * 1000; Date.now() < end; ) {
-    if ((await what()) === wanted) return;
-    await new Promise((done) => setTimeout(done, 500));
-  }
-  assert.equal(await what(), wanted);
-};
 
 // The authority fetches the challenge from an address that the box has never heard of.
 const authority = createServer(async (request, reply) => {
-  reply.statusCode = Number(await status(stranger, `http://${address}/.well-known/acme-challenge${request.url}`));
+  reply.statusCode = Number(await status(`http://${address}/.well-known/acme-challenge${request.url}`, "--interface", stranger));
   reply.end();
 }).listen(5002, friend);
 const CERTBOT = `#!/usr/bin/python3
@@ -61,25 +55,8 @@ else:
 `;
 
 test("strangers reach what is meant for them, and nothing else", async (t) => {
-  const password = inside("apt-get", "install", "-y", "--no-install-recommends", "/root/zarnstorage.deb").match(/password +(\S+)/)[1];
+  const page = await firstSignIn(install());
   inside("sh", "-c", `cat >/usr/bin/certbot <<'END'\n${CERTBOT}END\nchmod +x /usr/bin/certbot`);
-  const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--disable-quic"] });
-  t.after(() => { authority.close(); return browser.close(); });
-  const page = await (await browser.newContext({
-    ignoreHTTPSErrors: true, baseURL: `https://${address}:8443`, serviceWorkers: "block",  // whose requests can't be held back
-  })).newPage();
-  await page.goto("/login");
-  await page.fill("[name=username]", "admin");
-  await page.fill("[name=password]", password);
-  await page.press("[name=password]", "Enter");
-  await page.waitForURL("**/change-password");
-  for (const field of ["new1", "new2"]) await page.fill(`[name=${field}]`, "Mine-alone-2027");
-  await page.press("[name=new2]", "Enter");
-  await page.waitForURL("**/terms");
-  await page.click("button:has-text('I Agree')");
-  await page.waitForURL((now) => now.pathname === "/");
-
-  const panel = `https://${address}:8443/healthz`;
   const apply = async (list) => {
     await page.goto("/settings");
     await page.check("[name=fw_enable]");
@@ -90,17 +67,25 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     await page.route("**/settings/fw/confirm*", (route) => route.abort());
     await apply("192.0.2.1");
     await page.waitForSelector("text=Confirm you are still connected");
-    assert.equal(await status(stranger, panel), "000");
-    await until(() => status(stranger, panel), "200", 70);
+    assert.equal(await guests(), friend);
+    await until(guests, everybody, 70);
     await page.unroute("**/settings/fw/confirm*");
   });
-  await t.test("a confirmed one stays, also when the host starts anew", async () => {
-    await apply("192.0.2.1");
+  await t.test("one that was sent three times and confirmed stays, also when the host starts anew", async () => {
+    await page.goto("/settings");
+    const form = { form: "firewall", fw_enable: "on", allow: "fd77::1" };
+    const headers = { "X-CSRF-Token": await page.getAttribute("meta[name=csrf-token]", "content") };
+    const others = [1, 2].map(() => page.request.post("/settings", { form, headers }));
+    await apply("fd77::1");
+    for (const other of others) assert.match(await (await other).text(), /Confirm you are still connected/);
     await page.waitForSelector("text=Firewall rules applied and confirmed.");
     await page.waitForURL("**/settings");
-    inside("sh", "-c", "for tool in iptables ip6tables; do $tool -P INPUT ACCEPT; $tool -F; done; systemctl restart quenlo");
-    await until(() => status(friend, panel), "200", 20);
-    assert.equal(await status(stranger, panel), "000");
+    assert.equal(await guests(), friends);
+    await new Promise((done) => setTimeout(done, 62e3));
+    assert.equal(await guests(), friends);
+    restart();
+    strangersArrive();
+    await until(guests, friends, 20);
   });
   await t.test("a certificate is issued and renewed over port 80, which is closed again", async () => {
     await page.goto("/settings");
@@ -110,13 +95,13 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     await page.waitForSelector("text=Certificate issued & auto-renew scheduled. certificate deployed to Apache + vsftpd.");
     const first = certificate();
     assert.match(first, /box\.example/);
-    assert.equal(await status(stranger, `http://${address}/`), "000");
+    assert.equal(await status(`http://${address}/`, "--interface", stranger), "000");
 
     inside("mkdir", "/etc/letsencrypt/live/former.example");  // its renewals are no longer ours
-    await later("nsenter", [...box, "sh", "-c", inside("sh", "-c", "sed -n 's/.* root certbot/certbot/p' /etc/cron.d/zarnstorage-certbot")]);
+    await insideLater("sh", "-c", inside("sed", "-n", "s/.* root certbot/certbot/p", "/etc/cron.d/zarnstorage-certbot"));
     assert.match(certificate(), /box\.example/);
     assert.notEqual(certificate(), first);
-    assert.equal(await status(stranger, `http://${address}/`), "000");
+    assert.equal(await status(`http://${address}/`, "--interface", stranger), "000");
     assert.equal(inside("stat", "-c", "%a", "/etc/ssl/zarnstorage/key.pem").trim(), "640");
     inside("systemctl", "is-active", "cron");
   });
@@ -126,24 +111,41 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     await page.locator("form:has([name=public_dl_enable]) button").click();
     await page.waitForSelector("text=Public link port ENABLED on :8444.");
     const open = `https://${address}:8444`;
-    const answers = ["/dl/none", "/up/none", "/api/pw/meta", "/", "/login", "/dl/a/b", "/static/logo_icon.png"].map((path) => status(stranger, open + path));
+    const answers = ["/dl/none", "/up/none", "/api/pw/meta", "/", "/login", "/dl/a/b", "/static/logo_icon.png"].map((path) => status(open + path, "--interface", stranger));
     const [link, upload, api, ...others] = await Promise.all(answers);
     assert.deepEqual([link, upload, others], ["404", "404", ["403", "403", "403", "403"]]);
     assert.ok(!["000", "403", "502", "503"].includes(api), api);
     assert.match(certificate(8444), /box\.example/);
-    assert.equal(await status(stranger, panel), "000");
+    assert.equal(await status(`${url}/healthz`, "--interface", stranger), "000");
     assert.doesNotMatch(inside("sh", "-c", "cat /var/log/apache2/*access.log"), /none/);
 
     await page.goto("/settings");
     await page.uncheck("[name=public_dl_enable]");
     await page.locator("form:has([name=public_dl_enable]) button").click();
     await page.waitForSelector("text=Public link port disabled on :8444.");
-    assert.equal(await status(stranger, open + "/dl/none"), "000");
-    assert.equal(await status(friend, open + "/dl/none"), "000");
+    assert.equal(await status(open + "/dl/none", "--interface", stranger), "000");
+    assert.equal(await status(open + "/dl/none", "--interface", friend), "000");
+  });
+  await t.test("an update renews the site of an older release, and certificates that took port 80 for themselves", async () => {
+    const site = "/etc/apache2/sites-available/zarnstorage.conf", renewal = "/etc/letsencrypt/renewal/box.example.conf";
+    const [mark] = inside("head", "-n", "1", site).split("\n");
+    const { version } = JSON.parse(run("curl", "-sk", `${url}/healthz`));
+    inside("sh", "-c", `sed -i 1d ${site}; mkdir -p /etc/letsencrypt/renewal; rm /etc/cron.d/zarnstorage-certbot
+      printf '[renewalparams]\\nauthenticator = standalone\\n' >${renewal}
+      echo '{"old":"/opt/zarnstorage.bak","new":"/opt/zarnstorage","version":"${version}"}' >/etc/quenlo/update_pending.json
+      systemctl restart quenlo`);
+    await until(() => inside("sh", "-c", `head -n 1 ${site}; ls /etc/cron.d | grep zarn || true`), `${mark}\nzarnstorage-certbot\n`, 60);
+    assert.match(inside("cat", renewal), /authenticator = webroot/);
+    inside("test", "-e", `${site}.bak`);
+    await until(() => status(`${url}/healthz`), "200", 10);
   });
   await t.test("purging the package takes all of it away", () => {
     inside("apt-get", "purge", "-y", "zarnstorage");
     assert.equal(inside("sh", "-c", "find /etc -path /etc/quenlo -prune -o -name '*zarn*' -print").trim().split("\n")
       .filter((path) => /cron|apache|letsencrypt|hardening/.test(path)).join(), "");
   });
+});
+test.after(async () => {
+  await browser.close();
+  authority.close();
 });

@@ -160,8 +160,59 @@ panelTest("an upload that stalls is given up, and the next one goes on", setting
   assert.deepEqual(await page.locator(".dzpct").allTextContents(), ["0%", "0%"]);
   await page.clock.runFor(7000);
   await page.locator(".up.done", { hasText: "b.txt" }).waitFor();
-  assert.match(await page.locator(".up.bad", { hasText: "a.txt" }).innerText(), /stalled[^]*⏱/);
+  assert.match(await page.locator(".up.bad", { hasText: "a.txt" }).innerText(), /⏱[^]*stalled/);
   await page.clock.runFor(1000);  // time enough to reload, which would hide what went wrong
   assert.equal(await page.locator(".up").count(), 2);
   assert.deepEqual(readdirSync(join(panel.storage, "alice")), ["b.txt"]);
+});
+
+panelTest("an upload into a long list stays in sight, and leaving asks first", settings, async (panel) => {
+  fill(join(panel.storage, "alice"), Object.fromEntries(Array.from({ length: 300 }, (_, i) => [`${i}.txt`, "x"])));
+  const page = await panel.open("/browse/", { user: "alice", width: 390, height: 800 });
+  let go;
+  const held = new Promise((done) => { go = done; });
+  await page.route("**/upload?*", async (route) => {
+    await held;
+    await route.fulfill({ status: 413, json: { ok: false, msg: "There is no room for it." } });
+  });
+  const [chooser] = await Promise.all([page.waitForEvent("filechooser"), page.click("#pickfiles")]);
+  await chooser.setFiles([{ name: "new.txt", mimeType: "text/plain", buffer: Buffer.from("new") }]);
+  const question = page.waitForEvent("dialog");
+  const leaving = page.evaluate(() => { location.href = "/settings"; });
+  const dialog = await question;
+  assert.equal(dialog.type(), "beforeunload");
+  await dialog.dismiss();
+  await leaving;
+  go();
+  const reason = page.locator(".up.bad small");
+  await reason.waitFor();
+  const { y, height } = await reason.boundingBox();
+  assert.ok(y > 0 && y + height < 800 && await page.evaluate(() => scrollY) === 0, `it is at ${y}`);
+  await panel.picture(page, "files-refused");
+  await page.click("#closelist");
+  assert.equal(await page.isVisible("#progress"), false);
+  panel.complaints.length = 0;  // the browser names the refused request
+
+  // The whole row opens a file, but for its box and its menu.
+  const row = page.locator("tr:has(a[title='0.txt'])"), { x, width, ...box } = await row.boundingBox();
+  await page.mouse.click(x + 20, box.y + 6);
+  assert.ok(await row.locator(".selchk").isChecked());
+  const download = page.waitForEvent("download");
+  await page.mouse.click(x + width / 2, box.y + box.height - 4);
+  assert.equal((await download).suggestedFilename(), "0.txt");
+});
+
+panelTest("a dialog takes the focus, keeps it and gives it back", settings, async (panel) => {
+  fill(join(panel.storage, "alice"), { "one/a.txt": "a", "two/b.txt": "b" });
+  const page = await panel.open("/browse/", { user: "alice" });
+  const focused = () => page.evaluate(() => document.activeElement.closest(".mvmodal")?.id ?? document.activeElement.className);
+  await page.locator("tr:has(a[title=one]) .a-move").focus();
+  await page.keyboard.press("Enter");
+  for (let i = 0; i < 9; i++) {
+    assert.ok(["movefolder", "auth"].includes(await focused()), await focused());  // or the browser's own bar
+    await page.keyboard.press("Tab");
+  }
+  await page.keyboard.press("Escape");
+  assert.equal(await focused(), "a-move");
+  assert.equal(await page.isVisible("#movefolder"), false);
 });

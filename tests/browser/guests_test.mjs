@@ -53,7 +53,7 @@ panelTest("a guest with a password leaves files", settings, async (panel) => {
   await guest.locator("#files > :nth-child(4).done").waitFor();
   await panel.picture(guest, "guest-done");
   await guest.setInputFiles("#zone input", [file("last.txt"), file("one too many.txt")]);
-  await guest.locator("#files > :nth-child(6).failed").waitFor();
+  await guest.locator("#files > :nth-child(6).bad").waitFor();
   assert.deepEqual(readdirSync(folder).sort(), ["IMG_2041.jpg", "Stefan__Ioana_.jpg", "last.txt"]);
   panel.complaints.length = 0;  // the browser names the refused requests
 

@@ -49,11 +49,12 @@ function freePort() {
   });
 }
 
-// `settings` are merged over those of a fresh installation, web users one by one.
-export function panelTest(name, settings, body) {
+// `settings` are merged over those of a fresh installation, web users one by one. The panel can have
+// another root folder and more environment variables: { root: "/folder", env: { PATH: "..." } }.
+export function panelTest(name, settings, body, system) {
   if (!body) [settings, body] = [{}, settings];
   test(name, async () => {
-    const panel = await startPanel(settings);
+    const panel = await startPanel(settings, system);
     try {
       await body(panel);
       assert.deepEqual(panel.complaints, []);
@@ -66,7 +67,8 @@ export function panelTest(name, settings, body) {
   });
 }
 
-async function startPanel(settings) {
+// For what isn't a test. `fill` prepares the two folders before the panel starts.
+export async function startPanel(settings, { fill = () => {}, root: system = "/", env } = {}) {
   const root = mkdtempSync(join(tmpdir(), "zarn-browser-"));
   const [data, storage, output] = ["data", "storage", "output"].map((name) => join(root, name));
   for (const folder of [tmpdir(), root]) chmodSync(folder, 0o755);  // accounts reach their homes through them
@@ -78,12 +80,13 @@ async function startPanel(settings) {
     secret_key: randomBytes(32).toString("hex"), ...settings,
     web_users: { admin: user("admin", "admin"), ...settings.web_users },
   }));
+  fill({ data, storage });
   const port = await freePort();
   const url = `http://localhost:${port}`;
-  const child = spawn("/bin/sh", ["-c", `exec "${program}" >"${output}" 2>&1`], {
+  const child = spawn("chroot", [system, "/bin/sh", "-c", `exec "${program}" >"${output}" 2>&1`], {
     env: { ...process.env, ZARN_STORAGE_ROOT: storage, QUENLO_DIR: data,
            ZARN_NO_UPDATE: process.env.ZARN_UPDATE_URL ? "" : "1",  // with a feed of its own
-           ZARN_BIND_PORT: String(port) },
+           ZARN_BIND_PORT: String(port), ...env },
   });
   const said = () => readFileSync(output, "utf8");
   while (!(await fetch(url + "/healthz").then((reply) => reply.ok, () => false))) {

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
-import { panelTest } from "./panel.mjs";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { panelTest, user } from "./panel.mjs";
 
 // The shell around markup of the test's own. What scripts send to a path that ends in "echo" is kept
 // in `sent`: the URL's origin, and the token or nothing.
@@ -148,4 +149,43 @@ panelTest("on a phone the menu is a drawer, for fingers and for the keyboard", a
   await settled(true);
   await swipe(200, 150, 40);
   await settled(false);
+});
+
+panelTest("whoever sends a form comes back to where he was", { web_users: { acme: user("acme") } }, async (panel) => {
+  mkdirSync(`${panel.storage}/acme`);
+  for (let i = 100; i < 400; i++) writeFileSync(`${panel.storage}/acme/${i}.txt`, "x".repeat(i));
+  const page = await panel.open("/browse/", { user: "acme" });
+  page.on("dialog", (dialog) => dialog.accept());
+  await page.click("th:text('Size')");
+  await page.click("th:text('Size')");  // the largest first
+  const top = (name) => page.locator(`tr:has(a[title="${name}"])`).evaluate((row) => row.getBoundingClientRect().top);
+  await page.locator("tr:has(a[title='149.txt'])").scrollIntoViewIfNeeded();
+  const before = await top("149.txt");
+  await page.locator("tr:has(a[title='148.txt']) .a-del").click();
+  await page.locator(".flash.ok", { hasText: "148.txt" }).waitFor();
+  assert.ok(Math.abs(await top("149.txt") - before) < 50, `it went from ${before} to ${await top("149.txt")}`);
+  const message = await page.locator(".flash.ok").boundingBox();
+  assert.ok(message.y >= 0 && message.y < 100, JSON.stringify(message));
+  await page.click("#flashes button");
+  assert.equal(await page.locator(".flash").count(), 0);
+  await page.goto("/browse/");
+  assert.equal(await page.evaluate(() => scrollY), 0);
+
+  // A refused form keeps what was typed, but no password; the browser itself refuses what can't be right.
+  const admin = await panel.open("/tenants", { user: "admin" });
+  await admin.fill("#username", "a".repeat(41));
+  await admin.fill("#email", "office@acme.example");
+  await admin.fill("#tenantpw", "a good password");
+  await admin.fill("#quota", "25");
+  await admin.click("text=Create tenant");
+  assert.equal(await admin.locator("#username:invalid").getAttribute("title"),
+               "Up to 32 characters: lower-case letters, digits, _ and -, beginning with a letter.");
+  await admin.fill("#username", "acme");
+  await admin.click("text=Create tenant");
+  await admin.locator(".flash.err", { hasText: "already exists" }).waitFor();
+  const typed = await admin.locator("form:has(#username) input:not([type=hidden])").evaluateAll((all) => all.map((field) => field.value));
+  assert.deepEqual(typed, ["acme", "office@acme.example", "", "25"]);
+  assert.equal(await admin.evaluate(() => document.activeElement.id), "tenantpw");
+  await admin.reload();
+  assert.equal(await admin.inputValue("#username"), "");
 });

@@ -176,6 +176,13 @@ TEST_F(SettingsStore, AFailedSaveLosesNothing) {
 TEST_F(SettingsStore, ThreadsLoseNoChange) {
     constexpr int THREADS = 8, CHANGES = 40;
     const auto old = CONFIG.snapshot();
+    db([](Db& d) {
+        d.run("CREATE TABLE overwritten(value TEXT)");
+        d.run(
+            "CREATE TRIGGER older AFTER UPDATE ON settings WHEN NEW.key = 'shared' AND "
+            "CAST(NEW.value AS INTEGER) < CAST(OLD.value AS INTEGER) "
+            "BEGIN INSERT INTO overwritten VALUES(OLD.value); END");
+    });
     std::vector<std::thread> threads;
     for (int thread = 0; thread < THREADS; thread++)
         threads.emplace_back([thread] {
@@ -185,7 +192,7 @@ TEST_F(SettingsStore, ThreadsLoseNoChange) {
                     all["shared"] = int_of(member(all, "shared")) + 1;
                     all[own] = i;
                 });
-                if (i % 8 == 0) save_config();
+                save_config();
                 EXPECT_EQ(CONFIG.integer(own), i);
                 auto all = CONFIG.snapshot();
                 int64_t sum = 0;
@@ -198,6 +205,7 @@ TEST_F(SettingsStore, ThreadsLoseNoChange) {
     EXPECT_EQ(CONFIG.integer("shared"), THREADS * CHANGES);
     EXPECT_EQ(table("SELECT value FROM settings WHERE key = 'shared'"),
               std::to_string(THREADS * CHANGES) + "|\n");
+    EXPECT_EQ(table("SELECT * FROM overwritten"), "") << "by older settings";
     EXPECT_EQ(dump_json(*old), dump_json(FIRST));
 }
 

@@ -23,41 +23,16 @@ std::string sh(const std::string& script) {
     return trim(result.out);
 }
 
-// Two loop devices that lsblk shows as drives, and a root folder of our own, so that the storage
-// can lie where the appliance has it. All tools but lsblk, udevadm and systemctl are the real ones.
+// With two drives, on a host whose storage lies where the appliance has it: see support/appliance.
 class Disks : public ::testing::Test {
   protected:
-    static void SetUpTestSuite() {
-        const std::string root = "/dev/shm/appliance";
-        sh("mkdir -p " + root + "/{upper,work,root} && cd " + root +
-           "\nmount -t overlay -o lowerdir=/,upperdir=upper,workdir=work appliance root"
-           "\nfor at in dev proc sys run etc tmp; do mount --rbind /$at root/$at; done"
-           "\nmkdir root/storage");
-        outside_ = open_file("/", O_RDONLY | O_DIRECTORY);
-        path_ = getenv("PATH");
-        ASSERT_EQ(chroot((root + "/root").c_str()), 0);
+    void SetUp() override {
+        drives_ = split_words(sh("tests/support/appliance"));
+        ASSERT_EQ(drives_.size(), 2u);
+        ASSERT_EQ(chroot("/dev/shm/appliance/root"), 0);
         ASSERT_EQ(chdir("/"), 0);
         STORAGE_ROOT = "/storage";
-    }
-    static void TearDownTestSuite() {
-        ASSERT_TRUE(fchdir(outside_.get()) == 0 && chroot(".") == 0);
-        setenv("PATH", path_.c_str(), 1);
-    }
-    void SetUp() override {
-        mkdir("/dev/shm/tools", 0755);
         setenv("PATH", "/dev/shm/tools:/usr/sbin:/usr/bin", 1);
-        for (const char* name : {"udevadm", "systemctl"})
-            replace_link(std::string("/dev/shm/tools/") + name, "/usr/bin/true");
-        for (int i = 0; i < 2; i++) {
-            const std::string file = format("/dev/shm/drive%d", i);
-            sh("truncate -s 64M " + file);
-            drives_.push_back(sh("losetup --show -fP " + file));
-        }
-        replace_file("/dev/shm/tools/lsblk",
-                     "#!/bin/sh\ncase $* in *NAME*) /usr/bin/lsblk \"$@\" " + join(drives_, " ") +
-                         " | sed 's/\"type\": *\"loop\"/\"type\":\"disk\"/; s/\"name\": *\"loop/"
-                         "\"name\":\"vd/';;\n*) exec /usr/bin/lsblk \"$@\";; esac\n",
-                     0755);
         replace_file(FSTAB, TABLE);
     }
     void TearDown() override {
@@ -65,6 +40,8 @@ class Disks : public ::testing::Test {
              "umount /storage/datastore*; chattr -i /storage/datastore* /etc/fstab; "
              "rm -rf /storage/datastore* /etc/fstab /dev/shm/drive*"});
         for (const std::string& drive : drives_) sh("losetup -d " + drive);
+        setenv("PATH", path_.c_str(), 1);
+        ASSERT_TRUE(fchdir(root_.get()) == 0 && chroot(".") == 0 && fchdir(here_.get()) == 0);
     }
     static std::string status(const std::string& drive) {
         for (const Disk& disk : list_block_disks())
@@ -72,9 +49,9 @@ class Disks : public ::testing::Test {
         return "";
     }
     static constexpr const char* TABLE = "/dev/vda1 / ext4 defaults 0 1\r\n# caf\xe9\n";
+    const Fd root_ = open_file("/", O_RDONLY), here_ = open_file(".", O_RDONLY);
+    const std::string path_ = getenv("PATH");
     std::vector<std::string> drives_;
-    inline static Fd outside_;
-    inline static std::string path_;
 };
 
 TEST_F(Disks, NewDrivesBecomeDatastoresAndGoAgain) {

@@ -145,9 +145,9 @@ TEST_F(Firewall, AConfirmedListStaysThoughItWasSentThreeTimesAtOnce) {
 
     for (const bool whole : {true, false}) {
         restart_host();
-        if (!whole)  // the disk was full, or the power went
+        if (!whole)  // the disk was full, or the power went: such a text loads without any effect
             for (const std::string& file : {FW_RULES_V4, FW_RULES_V6})
-                replace_file(file, read_file(file).substr(0, 120));
+                replace_file(file, read_file(file).substr(0, read_file(file).find("COMMIT")));
         fw_restore_on_boot();
         EXPECT_EQ(guests(), FRIENDS) << whole;
         EXPECT_EQ(guests(80), FRIENDS) << whole;
@@ -163,9 +163,10 @@ TEST_F(Firewall, APanelThatEndsBeforeTheConfirmationLocksNobodyOut) {
 
 TEST_F(Firewall, ANewerListReplacesTheWaitingOneAndGoesBackToTheConfirmed) {
     ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"10.9.0.2/32"}, "?").token));
-    const auto first = fw_apply_with_deadman({"10.9.0.3/32"}, "?", seconds(60));
-    const auto second = fw_apply_with_deadman({"fd09::3/128"}, "?", seconds(3));
-    EXPECT_EQ(guests(), "fd09::3");
+    const auto first = fw_apply_with_deadman({"10.9.0.3/32"}, "?", seconds(2));
+    const auto second = fw_apply_with_deadman({"fd09::3/128"}, "?", seconds(8));
+    std::this_thread::sleep_for(seconds(3));
+    EXPECT_EQ(guests(), "fd09::3") << "the time of the first one is over, but not that of this one";
     EXPECT_FALSE(fw_confirm(first.token));
     EXPECT_THROW(fw_reapply_persist(), std::runtime_error) << "one change at a time";
     for (const double end = steady_now() + 20; steady_now() < end && guests() != "10.9.0.2";)

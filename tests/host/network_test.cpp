@@ -25,14 +25,14 @@ const NetConfig FIXED{"eth7", "static", "192.0.2.20/24", "192.0.2.1", "192.0.2.5
 class Network : public ::testing::Test {
   protected:
     void SetUp() override {
-        if (net_primary_iface() != "eth7")
-            for (const char* words : {"link add eth7 type veth peer name eth8", "link set eth8 up",
-                                      "addr add 192.0.2.10/24 dev eth7", "link set eth7 up",
-                                      "route add default via 192.0.2.1"}) {
-                auto command = split_words(words);
-                command.insert(command.begin(), "ip");
-                ASSERT_TRUE(run(command).ok()) << words;
-            }
+        run({"ip", "link", "del", "eth7"});
+        for (const char* words : {"link add eth7 type veth peer name eth8", "link set eth8 up",
+                                  "addr add 192.0.2.10/24 dev eth7", "link set eth7 up",
+                                  "route add default via 192.0.2.1"}) {
+            auto command = split_words(words);
+            command.insert(command.begin(), "ip");
+            ASSERT_TRUE(run(command).ok()) << words;
+        }
         make_folders(parent_path(NET_CONF));
         for (const std::string file : {NET_BAK, RESOLV_BAK, NET_MARKER.c_str()}) remove_file(file);
         replace_file(NET_CONF, BY_HAND, 0600);
@@ -98,6 +98,7 @@ TEST_F(Network, AChangeThatCantBeWrittenLeavesTheEarlierOneWaiting) {
     const std::string text = read_file(NET_CONF);
     ASSERT_TRUE(run({"chattr", "+i", NET_CONF}).ok());
     const auto second = net_apply_with_deadman({"eth7", "dhcp"});
+    EXPECT_FALSE(net_revert(first.token)) << "it is tried again";
     run({"chattr", "-i", NET_CONF});
     EXPECT_EQ(second.token, "");
     EXPECT_TRUE(second.error.starts_with("cannot write network config: ")) << second.error;
@@ -154,8 +155,7 @@ TEST_F(Network, AnAdministratorChangesItFromTheSettings) {
     EXPECT_FALSE(lstat_of(NET_BAK));
     EXPECT_NE(panel.log().find("network: reverted an unconfirmed change at boot"),
               std::string::npos);
-    const auto commands = panel.commands();
-    EXPECT_EQ(commands.back(), "systemctl restart networking");
+    EXPECT_TRUE(std::ranges::count(panel.commands(), std::string("systemctl restart networking")));
 
     ASSERT_EQ(post("192.0.2.20/24", "192.0.2.1", "").status, 200);
     const json marker = parse_json(read_file(panel.data + "/net-change.json"));

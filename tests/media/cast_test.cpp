@@ -4,10 +4,12 @@
 #include <unistd.h>
 
 #include "core/constants.h"
+#include "core/db.h"
 #include "media/cast_records.h"
 #include "media/tokens.h"
 #include "platform/clock.h"
 #include "platform/files.h"
+#include "platform/text.h"
 #include "storage/path_tokens.h"
 #include "support/panel.h"
 
@@ -135,6 +137,9 @@ TEST_F(Casting, SurvivesARestartWithItsTvAndItsPlace) {
     alice.post("/cast/state", {{"vid", "x"}, {"pos", "inf"}, {"dur", "7200"}});
     alice.post("/cast/state", {{"vid", media_id("x")}, {"pos", "5"}});
     EXPECT_NEAR(place("Film.mkv"), 140, 10);
+    beat({{"pos", 1e308}, {"dur", 1.5e308}}, film, tv);
+    alice.post("/cast/stop", {{"pos", "1e308"}});
+    EXPECT_FALSE(minted("Film.mkv").has("Infinity"));  // no browser reads that
     beat({{"pos", 7195}, {"dur", 7200}}, film, tv);
     EXPECT_EQ(place("Film.mkv"), 0);  // over
     beat({{"pos", 100}}, film, tv);
@@ -155,6 +160,32 @@ TEST_F(Casting, SurvivesARestartWithItsTvAndItsPlace) {
     EXPECT_EQ(alice.get("/browse/").status, 200);
     minted("Film.mkv");
     EXPECT_EQ(saved().as_object().size(), 2u);
+}
+
+TEST_F(Casting, EndsWithItsUser) {
+    const std::string film = address(minted("Film.mkv"));
+    EXPECT_EQ(tv.get(film).status, 200);
+    beat({{"pos", 100}, {"dur", 7200}}, film, tv);
+    Client admin = panel.signed_in("admin");
+    admin.post("/tenants/delete", {{"username", "alice"}});  // his files stay
+    ASSERT_TRUE(is_file(path("Film.mkv")));
+    EXPECT_EQ(tv.get(film).status, 403);
+    EXPECT_TRUE(saved().as_object().empty());
+}
+
+// Each of them could keep the panel busy with writing down what he may fetch.
+TEST_F(Casting, GivesNobodyTokensWithoutEnd) {
+    for (int i = 0; i < 200; i++) replace_file(path(format("Film.%d.srt", i)), "");
+    std::string first;
+    for (int i = 0; i < 8; i++) {
+        const std::string film = address(minted("Film.mkv"));
+        if (first.empty()) first = film;
+        EXPECT_EQ(tv.get(film).status, 200);
+        minted("Next.mp4");
+    }
+    EXPECT_EQ(tv.get(first).status, 403);
+    Db d{panel.data + "/" + base_name(DB_FILE)};
+    EXPECT_LE(d.one("SELECT COUNT(*) FROM cast_tokens")->values[0].integer(), 1000);
 }
 
 TEST_F(Casting, LogsWhatPagesTrace) {

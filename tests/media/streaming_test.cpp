@@ -74,6 +74,12 @@ TEST(Relay, RewritesEveryAddressOfAPlaylist) {
               "<https://other/a.ts?b=c>\n<http://h/live/index.m3u8?page=2>\n#X "
               "URI=\"data:,key\"\n#Y URI=\"open\n");
     EXPECT_EQ(rewritten(""), "\n");
+
+    // Short lines become long addresses: a hostile source must not fill the memory with them.
+    std::string lines;
+    while (lines.size() < 200'000) lines += "a\n";
+    const auto longer = [](const std::string&) { return std::string(1000, 'x'); };
+    EXPECT_THROW(rewritten_playlist(lines, "http://h/", longer), HttpError);
 }
 
 struct Streaming : ::testing::Test {
@@ -105,7 +111,11 @@ struct Streaming : ::testing::Test {
             answer("200 OK\r\nContent-Type: text/html", "<script>alert(1)</script>");
         else if (path == "/silent.ts")
             client.line();
-        else if (path == "/endless.ts") {
+        else if (path == "/slow.m3u8" || path == "/slow-head.ts") {
+            client.write(path == "/slow.m3u8" ? "HTTP/1.1 200 OK\r\n\r\n"
+                                              : "HTTP/1.1 200 OK\r\nX: ");
+            for (;; sleep(1)) client.write("#");
+        } else if (path == "/endless.ts") {
             answer("200 OK\r\nContent-Type: video/mp2t", "");
             try {
                 for (const std::string piece(64 << 10, 'x');; sent += piece.size())
@@ -225,6 +235,20 @@ TEST_F(Streaming, RelaysPlaylistsSegmentsAndRefusals) {
     ASSERT_TRUE(list.starts_with("#EXTM3U\n" + url + "?r=")) << list;
     EXPECT_EQ(tv.get(trim(list.substr(8 + panel.url.size()))).status, 206);
     EXPECT_EQ(other.get(path).status, 403);
+}
+
+// They would hold a thread long after their viewer has gone.
+TEST_F(Streaming, LeavesSourcesThatNeverGetOn) {
+    add("list", base + "/slow.m3u8");
+    add("head", base + "/slow-head.ts");
+    const double begun = steady_now();
+    std::vector<std::thread> viewers;
+    for (int i = 0; i < 2; i++)
+        viewers.emplace_back([&, i, browser = admin]() mutable {
+            EXPECT_EQ(browser.get(format("/streaming/relay/%d", i)).status, 502) << i;
+        });
+    for (std::thread& viewer : viewers) viewer.join();
+    EXPECT_LT(steady_now() - begun, 25);
 }
 
 // A viewer that reads as it likes.

@@ -51,8 +51,8 @@ void serve_web(Connection& client) {
                "Location: " + percent_decode(path.substr(8)) + "\r\n", std::string(1'000'000, '-'));
     else if (path == "/silent")
         client.line();
-    else if (path == "/pauses") {
-        answer("200 OK", "", "");
+    else if (path == "/pauses" || path == "/slow-head") {
+        client.write(path == "/pauses" ? "HTTP/1.1 200 OK\r\n\r\n" : "HTTP/1.1 200 OK\r\nX-Slow: ");
         for (int i = 0; i < 4; i++) {
             client.write(".");
             std::this_thread::sleep_for(std::chrono::milliseconds(600));
@@ -117,6 +117,8 @@ TEST_F(Fetch, GivesUpOnSilenceOnly) {
     EXPECT_LT(steady_now() - start, 4);
     EXPECT_EQ(fetch(base + "/pauses", {.timeout = 2}).body,
               "....");  // longer, but never silent so long
+    EXPECT_EQ(failure_of("/pauses", {.patience = 1}), "timeout");
+    EXPECT_EQ(failure_of("/slow-head", {.patience = 1}), "timeout");
 }
 
 TEST_F(Fetch, HandsOutTheBodyAsItArrives) {
@@ -159,7 +161,7 @@ TEST_F(Fetch, StreamsAtThePaceOfItsReader) {
     EXPECT_TRUE(large.read(always).empty());
 
     // The time between two reads isn't the server's silence; a slow piece comes as it is.
-    FetchStream slow(base + "/pauses", {.timeout = 1});
+    FetchStream slow(base + "/pauses", {.timeout = 1, .patience = 0.5});
     EXPECT_EQ(slow.read(always), ".");
     sleep(2);
     EXPECT_FALSE(slow.read(always).empty());

@@ -19,6 +19,7 @@
 #include "platform/files.h"
 #include "platform/text.h"
 #include "support/panel.h"
+#include "support/trouble.h"
 
 using namespace zarn;
 using zarn::testing::TempFolder;
@@ -122,6 +123,21 @@ TEST(Publish, GivesTheFileItsOwner) {
     EXPECT_EQ(std::tuple(status.st_uid, status.st_gid, status.st_mode & 07777),
               std::tuple(1234u, 1235u, 0640u));
     EXPECT_THROW(publish(new_spool(t.path), t / "missing", "a", {}), OsError);
+}
+
+// After a power cut it would be there, and empty.
+TEST_F(OtherDisk, NamesNothingThatIsNotOnTheDisk) {
+    replace_file(here + "/old", "old");
+    std::thread([&] {
+        Spool spool = new_spool(here), copied = new_spool(here);
+        zarn::testing::refuse_call(SYS_fsync, EIO, copied.fd.get());
+        EXPECT_THROW(publish(std::move(spool), here, "new", {}), OsError);
+        EXPECT_THROW(publish(std::move(copied), there, "new", {}), OsError);
+        EXPECT_THROW(replace_file(here + "/old", "new"), OsError);
+    }).join();
+    EXPECT_EQ(names(here), std::set<std::string>{"old"});
+    EXPECT_EQ(names(there), std::set<std::string>{});
+    EXPECT_EQ(read_file(here + "/old"), "old");
 }
 
 TEST_F(OtherDisk, ReceivesSpools) {

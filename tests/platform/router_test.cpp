@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/json.h"
+#include "support/trouble.h"
 
 namespace zarn {
 namespace {
@@ -41,6 +42,10 @@ Response greet() {
     flash("hello");
     return Response("greeted");
 }
+Response receive_slowly() {
+    testing::pass_time(11);
+    return Response("received");
+}
 Response read_flashes() {
     return Response(std::to_string(session().take_flashes().size()));
 }
@@ -69,6 +74,7 @@ App small_app() {
                        {"/ready", GET, {}, "ready", handler(no_more)},
                        {"/flashes", GET, {}, "flashes", handler(read_flashes)},
                        {"/out", GET, {}, "out", handler(sign_out)},
+                       {"/slow", POST, {}, "slow", handler(receive_slowly)},
                        {"/later", GET | PUT, {}, "later"}},
             .before = {pass<'a'>, pass<'b'>},
             .after = mark,
@@ -151,9 +157,11 @@ TEST_F(Router, RunsHooksThenGatesThenTheHandler) {
     EXPECT_EQ(send("OPTIONS", "/guarded").status, 200);
     EXPECT_EQ(trace, "ab");
     trace.clear();
-    EXPECT_EQ(send("GET", "/closed").status, 403);
-    EXPECT_EQ(trace, "ab");
-    trace.clear();
+    for (const char* method : {"GET", "HEAD"}) {
+        EXPECT_EQ(send(method, "/closed").status, 403);
+        EXPECT_EQ(trace, "ab");
+        trace.clear();
+    }
     const Response missing = send("GET", "/nowhere");  // hooks see missing pages too
     EXPECT_EQ(trace, "ab");
     EXPECT_TRUE(missing.headers.has("X-After"));
@@ -181,6 +189,17 @@ TEST_F(Router, KeepsTheSessionInACookie) {
     const std::string ended = send("GET", "/out", cookie).headers.get("Set-Cookie");
     EXPECT_TRUE(ended.starts_with("session=;")) << ended;
     EXPECT_NE(ended.find("Max-Age=0"), ended.npos) << ended;
+
+    // During a long upload somebody may have signed out: a mark of activity must not undo that.
+    App active = small_app();
+    active.before = {[]() -> std::optional<Response> {
+        session().set("seen", 1);
+        return {};
+    }};
+    install(active);
+    EXPECT_TRUE(send("GET", "/", cookie).headers.has("Set-Cookie"));
+    EXPECT_FALSE(send("POST", "/slow", cookie).headers.has("Set-Cookie"));
+    testing::pass_time(-11);
 
     Headers forged = {{"Cookie", set.substr(0, set.find(';')) + "x"}};
     EXPECT_EQ(body(send("GET", "/flashes", forged)), "0");

@@ -163,7 +163,8 @@ std::string body(const std::string& reply) {
 TEST(Server, AnswersRequestsOfOneConnectionInOrder) {
     std::string reply = talk(
         "POST /read HTTP/1.1\r\nHost: box\r\nContent-Length: 3\r\n\r\none\r\n"
-        "POST /other HTTP/1.1\r\nHost: box\r\nContent-Length: 6\r\n\r\nunread"
+        "POST /other HTTP/1.1\r\nHost: box\r\nContent-Length: 37\r\n\r\n"
+        "GET /smuggled HTTP/1.1\r\nHost: box\r\n\r\n"
         "POST /read HTTP/1.1\r\nHost: box\r\nTransfer-Encoding: "
         "chunked\r\n\r\n3;x=y\r\ntwo\r\n0\r\nX: y\r\n\r\n"
         "HEAD /read HTTP/1.1\r\nHost: box\r\n\r\n"
@@ -176,6 +177,7 @@ TEST(Server, AnswersRequestsOfOneConnectionInOrder) {
         ASSERT_NE(at, reply.npos) << expected << "\n" << reply;
     }
     EXPECT_TRUE(reply.ends_with("GET /last"));
+    EXPECT_EQ(reply.find("smuggled"), reply.npos) << "an unread body is no request";
 }
 
 TEST(Server, NamesItselfAndKeepsHeadersApart) {

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <functional>
 #include <thread>
 
 #include "core/db.h"
@@ -245,23 +246,32 @@ TEST_F(PasswordManager, AsksForACodeWhereTheOwnerWantsIt) {
 }
 
 // While an upload or a password check lasts, the owner may take the access away.
-TEST_F(PasswordManager, StoresNothingForAnAccountThatIsGone) {
+TEST_F(PasswordManager, StoresNothingForAnAccessThatIsGone) {
     create(alice, "shared");
-    const std::string token = token_of("shared");
     const std::string vault = R"({"blob": "AAE=", "base_revision": 0})";
-    testing::Connection browser = testing::connect_to(panel.port);
-    browser.write(
-        format("PUT /api/pw/vault HTTP/1.1\r\nHost: x\r\nAuthorization: Bearer %s\r\n"
-               "Expect: 100-continue\r\nContent-Length: %d\r\n\r\n",
-               token, vault.size()));
-    ASSERT_EQ(browser.line(), "HTTP/1.1 100 Continue");
-    access(alice, {{"action", "remove"}});
+    const auto upload_during = [&](const std::function<void()>& change) {
+        testing::Connection browser = testing::connect_to(panel.port);
+        browser.write(
+            format("PUT /api/pw/vault HTTP/1.1\r\nHost: x\r\nAuthorization: Bearer %s\r\n"
+                   "Expect: 100-continue\r\nContent-Length: %d\r\n\r\n",
+                   token_of("shared"), vault.size()));
+        EXPECT_EQ(browser.line(), "HTTP/1.1 100 Continue");
+        change();
+        browser.write(vault);
+        browser.line();
+        EXPECT_EQ(browser.line(), "HTTP/1.1 401 Unauthorized");
+        EXPECT_EQ(count("pw_vaults"), 0);
+    };
+    upload_during([&] { access(alice, {{"action", "changepw"}, {"pw", PASSWORD}}); });
+    upload_during([&] {
+        const std::string device = d.one("SELECT id FROM pw_devices")->values[0].text();
+        alice.post("/passwords/revoke", {{"device_id", device}});
+    });
     Client bob = panel.signed_in("bob");
-    create(bob, "shared");
-    browser.write(vault);
-    browser.line();
-    EXPECT_EQ(browser.line(), "HTTP/1.1 401 Unauthorized");
-    EXPECT_EQ(count("pw_vaults"), 0);
+    upload_during([&] {
+        access(alice, {{"action", "remove"}});
+        create(bob, "shared");
+    });
 
     // A password that is replaced during its check gives no token that works.
     std::vector<std::thread> enrolments;

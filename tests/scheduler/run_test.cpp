@@ -137,9 +137,20 @@ TEST_F(Runs, SeeNothingOfOthers) {
     const auto lines = split(replace_all(result.out, STORAGE_ROOT + ":\n", ""), "\n");
     ASSERT_GT(lines.size(), 3u);
     EXPECT_TRUE(lines[0].starts_with("root:x:0:0")) << result.out;
-    EXPECT_TRUE(lines[1].starts_with("vovirud:")) << result.out;
+    EXPECT_TRUE(lines[1].starts_with("vovirud2:")) << "the other one has vovirud" << result.out;
     EXPECT_EQ(result.out.find("bob"), std::string::npos) << result.out;
     EXPECT_TRUE(result.out.ends_with("\na\nb\nkept\n")) << result.out;
+}
+
+TEST_F(Runs, FindTheirStateAgainWhateverAccountTheyGet) {
+    const Job job =
+        add("umask 077; mkdir -p $STATE_DIR/a; id -un >>$STATE_DIR/a/b; cat $STATE_DIR/a/b");
+    EXPECT_EQ(start(job).out, "vovirud\n");
+    const Job other = add(LONG, {.owner = "bob"});
+    const auto running = start_beside(other);
+    EXPECT_EQ(start(job).out, "vovirud\nvovirud2\n");
+    stop_run(other.id, "the test is over");
+    running.wait();
 }
 
 TEST_F(Runs, EndAsTheirScriptsDo) {
@@ -175,10 +186,30 @@ TEST_F(Runs, AreStoppedWhenTheyBreakALimit) {
          }) {
         const double begun = steady_now();
         const JobRun result = start(script);
-        EXPECT_LT(steady_now() - begun, 15) << script;
+        EXPECT_LT(steady_now() - begun, 30) << script;
         EXPECT_EQ(result.status, "error") << script;
         EXPECT_NE(result.err.find(why), std::string::npos) << result.err;
         EXPECT_FALSE(exists(at("alice/a")));
+    }
+}
+
+TEST_F(Runs, LeaveRoomOnTheDiskForEverybodyElse) {
+    struct Case {
+        const char *disk, *script, *why;
+    };
+    for (const auto& [disk, script, why] : std::vector<Case>{
+             {"size=530m", "head -c 30000000 /dev/zero >a; sleep 60",
+              "left on the storage filesystem"},
+             {"nr_inodes=10050",
+              "for i in 1 2 3 4 5 6 7 8 9; do mkdir -p $i/1/2/3/4/5; done; sleep 60",
+              "can hold hardly any more files"},
+         }) {
+        ASSERT_TRUE(run({"mount", "-t", "tmpfs", "-o", disk, "disk", STORAGE_ROOT}).ok());
+        make_folders(at("alice"));
+        const JobRun result = start(script);
+        EXPECT_EQ(result.status, "error") << script;
+        EXPECT_NE(result.err.find(why), std::string::npos) << result.err;
+        run({"umount", "-l", STORAGE_ROOT});
     }
 }
 

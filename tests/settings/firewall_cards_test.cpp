@@ -19,7 +19,11 @@ std::string between(const std::string& page, const std::string& begin, const std
 }
 
 TEST(FirewallCard, AppliesWhatIsValidAndKeepsWhatIsConfirmed) {
+    const testing::TempFolder programs;  // before those of the host
+    const std::string path = getenv("PATH");
+    setenv("PATH", (programs.path + ":" + path).c_str(), 1);
     Panel panel({{"web_users", {{"alice", Panel::user("alice", "tenant")}}}});
+    setenv("PATH", path.c_str(), 1);
     Client admin = panel.signed_in("admin"), alice = panel.signed_in("alice");
     admin.address = "203.0.113.9";
     const auto save = [&](const std::string& list) {
@@ -42,6 +46,12 @@ TEST(FirewallCard, AppliesWhatIsValidAndKeepsWhatIsConfirmed) {
     EXPECT_TRUE(admin.get("/settings").has("filtered (allowlist active)"));
 
     run({"mount", "-t", "sysfs", "sysfs", "/sys"});  // with the interfaces of this network alone
+    // IPv6 stays off while the list can't hold there.
+    replace_file(programs / "ip6tables-restore", "#!/bin/sh\necho no way >&2; exit 1\n", 0755);
+    EXPECT_EQ(admin.said(admin.post("/settings", {{"form", "firewall"}, {"ipv6_enable", "on"}})),
+              "Firewall apply failed: ip6tables: no way");
+    EXPECT_FALSE(truthy(member(panel.settings(), "ipv6_enabled")));
+    remove_file(programs / "ip6tables-restore");
     // Switching IPv6 on leaves the list in force, whatever is wrong with the new one.
     run({"sh", "-c", "ip6tables -P INPUT ACCEPT; ip6tables -F"});
     EXPECT_EQ(
@@ -58,6 +68,19 @@ TEST(FirewallCard, AppliesWhatIsValidAndKeepsWhatIsConfirmed) {
     EXPECT_EQ(admin.said(admin.post("/settings", {{"form", "firewall"}, {"ipv6_enable", "on"}})),
               "Access filtering disabled — all addresses allowed.");
     EXPECT_TRUE(member(panel.settings(), "fw_allow").is_null());
+}
+
+TEST(NetworkCard, LinksToAnIPv6HostKeepItsBrackets) {
+    run({"sh", "-ec",
+         "ip link add eth7 type veth peer name eth8; ip addr add 192.0.2.10/24 dev eth7\n"
+         "ip link set eth8 up; ip link set eth7 up; ip route add default via 192.0.2.1\n"
+         "mkdir -p /etc/network; echo 'iface eth7 inet dhcp' >/etc/network/interfaces"});
+    Panel panel;
+    Client admin = panel.signed_in("admin");
+    const auto page = admin.post(
+        "/settings", {{"form", "network"}, {"mode", "static"}, {"address", "192.0.2.20/24"}},
+        {{"X-Forwarded-Host", "[fd09::1]:8443"}});
+    EXPECT_TRUE(page.has("href=\"https://[fd09::1]:8443/net/confirm?token=")) << page.body;
 }
 
 TEST(PublicPortCard, RefusesPortsOfTheBoxAndGoesBackWhenApacheDoesntFollow) {
@@ -88,14 +111,17 @@ TEST(PublicPortCard, RefusesPortsOfTheBoxAndGoesBackWhenApacheDoesntFollow) {
 
     // Apache as far as it matters here: it listens where its site says.
     panel.answer("apache2ctl", "exit 0");
-    panel.answer("systemctl",
-                 "cd /run; [ ! -e apache ] || kill $(cat apache); rm -f apache\n"
-                 "port=$(sed -n 's/^Listen //p' " +
-                     site +
-                     " 2>/dev/null)\n"
-                     "[ -z \"$port\" ] || [ \"$port\" = 8602 ] || { python3 -m http.server --bind "
-                     "127.0.0.1 $port "
-                     ">/dev/null 2>&1 & echo $! >apache; }");
+    panel.answer(
+        "systemctl",
+        "cd /run; [ ! -e apache ] || kill $(cat apache); rm -f apache\n"
+        "port=$(sed -n 's/^Listen //p' " +
+            site +
+            " 2>/dev/null)\n"
+            "[ -z \"$port\" ] || [ \"$port\" = 8602 ] || { python3 -m http.server --bind "
+            "127.0.0.1 $port "
+            ">/dev/null 2>&1 & echo $! >apache\n"
+            "until grep -q \"$(printf :%04X $port) 0*:0000 0A\" /proc/net/tcp; do sleep 0.1; "
+            "done; }");
     EXPECT_EQ(save("on", "8600"), "Public link port ENABLED on :8600.");
     EXPECT_EQ(save("on", "8600"), "Public link port ENABLED on :8600.") << "in its own way";
     EXPECT_EQ(save("on", "8602"),

@@ -1,7 +1,12 @@
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include "accounts/passwords.h"
+#include "core/constants.h"
 #include "platform/clock.h"
+#include "platform/files.h"
+#include "platform/process.h"
+#include "platform/text.h"
 #include "support/mail_server.h"
 #include "support/panel.h"
 
@@ -26,7 +31,9 @@ json saved(const Panel& panel, std::string_view key) {
 TEST(Settings, ATenantSeesAndChangesTheOwnAccountAlone) {
     Panel panel({{"web_users", {{"alice", Panel::user("alice", "tenant")}}}});
     Client alice = panel.signed_in("alice"), other = panel.signed_in("alice");
+    const auto commands = panel.commands();
     const auto page = alice.get("/settings");
+    EXPECT_EQ(panel.commands(), commands) << "the host is nothing to a tenant";
     EXPECT_TRUE(page.has("My account"));
     EXPECT_FALSE(page.has("SMTP"));
 
@@ -110,6 +117,18 @@ TEST(Settings, NumbersAndAddressesAreKeptWithinTheirBounds) {
               "upload_link_hours",
               7.5,
               "Upload links disabled (default 7.5 h)."},
+             {{{"form", "upload_links"}, {"upload_link_hours", "nan"}},
+              "upload_link_hours",
+              48,
+              "Upload links disabled (default 48 h)."},
+             {{{"form", "upload_links"}, {"upload_link_hours", "-inf"}},
+              "upload_link_hours",
+              1,
+              "Upload links disabled (default 1 h)."},
+             {{{"form", "upload_links"}, {"upload_link_hours", "x"}},
+              "upload_link_hours",
+              24,
+              "Upload links disabled (default 24 h)."},
              {{{"form", "session_timeout"},
                {"session_timeout_enable", "on"},
                {"session_timeout_min", "2000"}},
@@ -149,6 +168,105 @@ TEST(Settings, GraceIsGivenToTenantsWhoseVaultCountsNow) {
     EXPECT_NEAR(users.at("alice").at("quota_grace_until").to_number<double>(), now() + 90 * 86400,
                 60);
     EXPECT_FALSE(users.at("bob").as_object().contains("quota_grace_until"));
+}
+
+// The forms that a page lacks.
+std::vector<std::string> missing(const testing::Reply& page) {
+    std::vector<std::string> names;
+    for (const std::string& name : split_words(
+             "email password session_timeout letsencrypt ftptls smtp smtptest cast dllink "
+             "streaming_feat public_dl upload_links scheduler_feat jobs_net job_limits logging "
+             "publicurl quotagrace check_update timezone ntpsync ntp network firewall"))
+        if (!page.has("name=\"form\" value=\"" + name + "\"")) names.push_back(name);
+    return names;
+}
+
+TEST(Settings, AHangingHostTakesNothingFromThePage) {
+    // Programs of this test's own come before the host's.
+    const testing::TempFolder programs;
+    const std::string path = getenv("PATH");
+    setenv("PATH", (programs.path + ":" + path).c_str(), 1);
+    Panel panel;
+    setenv("PATH", path.c_str(), 1);
+    Client admin = panel.signed_in("admin");
+    double before = steady_now();
+    EXPECT_EQ(missing(admin.get("/settings")), std::vector<std::string>());
+    const double usual = steady_now() - before;
+
+    for (const char* name : {"systemctl", "ntpctl", "openssl", "iptables-save", "ip6tables-save",
+                             "ip", "timedatectl", "vsftpd"})
+        replace_file(programs / name, "#!/bin/sh\nsleep 98765 & wait\n", 0755);
+    before = steady_now();
+    EXPECT_EQ(missing(admin.get("/settings")), std::vector<std::string>());
+    EXPECT_GT(steady_now() - before, usual + 1) << "nothing was asked";
+    EXPECT_LT(steady_now() - before, usual + 8);
+    EXPECT_EQ(run({"pgrep", "-f", "sleep 98765"}).out, "") << "left behind";
+    EXPECT_EQ(save(admin, {{"form", "cast"}, {"cast_app_id", "X"}}), "Cast settings saved.");
+
+    // A file that nobody can read to its end.
+    make_folders(parent_path(NTP_CONF));
+    remove_file(NTP_CONF);
+    ASSERT_EQ(mkfifo(NTP_CONF, 0600), 0);
+    before = steady_now();
+    const auto page = admin.get("/settings");
+    EXPECT_LT(steady_now() - before, usual + 10);
+    EXPECT_EQ(missing(page), (std::vector<std::string>{"timezone", "ntpsync", "ntp"}));
+    EXPECT_TRUE(page.has("This part can&#39;t be read right now."));
+    remove_file(NTP_CONF);
+}
+
+TEST(Settings, ValuesOfTheWrongKindCanBeReplaced) {
+    for (const json& wrong : std::vector<json>{"text", 7, {1, 2}, {{"a", 1}}}) {
+        json_object all;
+        for (const char* key : {"smtp",
+                                "cast_app_id",
+                                "le_domain",
+                                "le_email",
+                                "allow_plain_ftp",
+                                "ntp_servers",
+                                "timezone",
+                                "fw_allow",
+                                "public_dl_port",
+                                "upload_link_hours",
+                                "dl_link_hours",
+                                "logging_enabled",
+                                "streaming_enabled",
+                                "scheduler_enabled",
+                                "jobs_net_blocked",
+                                "public_url",
+                                "quota_grace_days",
+                                "quota_vault_notice",
+                                "session_timeout_min",
+                                "job_timeout_s",
+                                "job_mem_mb",
+                                "job_cpu_pct",
+                                "job_runs_keep",
+                                "update_checked_at",
+                                "update_fail_count",
+                                "update_last_ok"})
+            all[key] = wrong;
+        Panel panel(all);
+        Client admin = panel.signed_in("admin");
+        EXPECT_EQ(missing(admin.get("/settings")), std::vector<std::string>()) << wrong;
+        EXPECT_EQ(save(admin, {{"form", "smtp"}, {"host", "mail"}}), "Mail settings saved.");
+        EXPECT_EQ(saved(panel, "smtp").at("host"), "mail");
+    }
+}
+
+TEST(Settings, TheFtpChoiceIsWhatTheServiceWillStartWith) {
+    const std::string before = exists(VSFTPD_CONF) ? read_file(VSFTPD_CONF) : "";
+    replace_file(VSFTPD_CONF, "force_local_logins_ssl=YES\n");
+    Panel panel;
+    Client admin = panel.signed_in("admin");
+    panel.answer("systemctl", "echo no such user >&2; exit 1");
+    EXPECT_EQ(save(admin, {{"form", "ftptls"}, {"allow_plain_ftp", "on"}}),
+              "Saved, but vsftpd restart failed: no such user");
+    EXPECT_EQ(saved(panel, "allow_plain_ftp"), true) << "the file says so";
+    remove_file(VSFTPD_CONF);
+    EXPECT_EQ(save(admin, {{"form", "ftptls"}}),
+              "Could not read /etc/vsftpd.conf: No such file or directory");
+    EXPECT_EQ(saved(panel, "allow_plain_ftp"), true);
+    replace_file(VSFTPD_CONF, before);
 }
 
 }  // namespace

@@ -128,6 +128,13 @@ TEST_F(Accounts, TheUserListKeepsEveryChange) {
     storage::userlist_remove("bob");
     EXPECT_EQ(storage::read_userlist().size(), 11u);
     EXPECT_EQ(stat_of(USERLIST_FILE)->st_mode & 0777, 0644u);
+
+    // One that can't be read isn't empty, and no change may make it so.
+    replace_link(USERLIST_FILE, USERLIST_FILE);
+    EXPECT_THROW(storage::userlist_add("new"), OsError);
+    EXPECT_THROW(storage::userlist_remove("new"), OsError);
+    EXPECT_THROW(storage::Owners(), OsError);
+    EXPECT_TRUE(S_ISLNK(lstat_of(USERLIST_FILE)->st_mode));
 }
 
 TEST_F(Accounts, EveryTenantHasAGroup) {
@@ -160,13 +167,13 @@ TEST_F(Accounts, TlsSwitchRewritesItsTwoKeysOnly) {
     const std::string before =
         "listen=YES\r\n  force_local_logins_ssl = NO # old\n#force_local_data_ssl=NO\n";
     replace_file(VSFTPD_CONF, before);
-    EXPECT_TRUE(set_ftp_tls_required(true).first);
+    EXPECT_TRUE(set_ftp_tls_required(true).in_force);
     EXPECT_EQ(read_file(VSFTPD_CONF),
               "listen=YES\nforce_local_logins_ssl=YES\n#force_local_data_ssl=NO\nforce_local_data_"
               "ssl=YES\n");
     EXPECT_EQ(read_file(std::string(VSFTPD_CONF) + ".bak"), before);
     remove_file(VSFTPD_CONF);
-    EXPECT_EQ(set_ftp_tls_required(true).second,
+    EXPECT_EQ(set_ftp_tls_required(true).message,
               "Could not read /etc/vsftpd.conf: No such file or directory");
 }
 
@@ -189,7 +196,7 @@ TEST_F(Accounts, ListingsHideWhatIsPrivate) {
         accounts += text_of(row.at("name")) + " " + text_of(row.at("folder")) + " " +
                     text_of(row.at("size")) + "; ";
     EXPECT_EQ(accounts, "desk alice/desk 10 B; ghost (missing system account) 0 B; ");
-    EXPECT_EQ(storage::list_ftp_users(owners, at("alice/desk")).at(0).at("folder"), ".");
+    EXPECT_EQ(storage::list_ftp_users(owners, at("alice/desk")).at(0).at("folder"), "desk");
     EXPECT_EQ(storage::list_ftp_users(owners, at("alice2")).size(), 0u);
 }
 

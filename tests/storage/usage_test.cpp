@@ -13,6 +13,7 @@
 #include "storage/paths.h"
 #include "storage/quota.h"
 #include "storage/vault_names.h"
+#include "support/trouble.h"
 
 namespace zarn::storage {
 namespace {
@@ -112,6 +113,10 @@ TEST_F(Usages, StayTrueWhileTheyAreYoung) {
     remove_tree(at("bob"));
     count_again(at("bob"));
     EXPECT_EQ(usage_of(at("bob"), Age::lately).files, 0u);
+
+    file("alice/backup", 9);  // past the panel, over FTP: noticed after a while
+    zarn::testing::pass_time(3600);
+    EXPECT_EQ(usage_of(at("alice"), Age::lately).bytes, 9u);
 }
 
 TEST_F(Usages, FitExactlyAndBackupsOverFtpCount) {

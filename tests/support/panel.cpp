@@ -340,6 +340,10 @@ std::string Panel::log() const {
     return read_text(data + "/logs/app.log");
 }
 
+std::string Panel::output() const {
+    return read_text(root_ / "stderr");
+}
+
 std::vector<std::string> Panel::commands() const {
     auto lines = split(read_text(root_ / "commands"), "\n");
     lines.pop_back();

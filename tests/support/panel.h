@@ -107,6 +107,7 @@ class Panel {
 
     json_object settings() const;  // as they are saved
     std::string log() const;       // app.log so far
+    std::string output() const;    // the same with a line for every request, as the journal has it
     // Calls of programs that would change the machine, "systemctl restart vsftpd", oldest first.
     std::vector<std::string> commands() const;
     // What such a program does from now on, as a shell script: answer("systemctl", "echo active").

@@ -2,6 +2,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/mount.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -18,6 +19,7 @@
 #include "platform/text.h"
 #include "support/panel.h"
 #include "support/servers.h"
+#include "support/trouble.h"
 
 namespace zarn::vault {
 namespace {
@@ -185,6 +187,36 @@ TEST_F(Vaults, TakeFilesUnderTheNamesPeopleGave) {
     EXPECT_EQ(alice.post("/vault/delete/" + std::string(32, 'A')).status, 404);
     EXPECT_EQ(alice.get("/vault/dl/" + std::string(31, 'a')).status, 404);
     EXPECT_EQ(on_disk(".tv").size(), 8u);
+}
+
+// Nor does a file for a vault ever lie on the disk as it came: there is no room for one here.
+TEST_F(Vaults, TakeNothingWhileTheyAreLocked) {
+    const std::string incoming = panel.storage + "/.zarn-tmp", text(1 << 20, 'x');
+    ASSERT_EQ(mount("none", incoming.c_str(), "tmpfs", 0, "size=64k"), 0);
+    create(FIRST, FIRST);
+    EXPECT_EQ(alice.said(alice.upload("/vault/upload", {{"a", text, "files"}})),
+              "1 file(s) encrypted and stored.");
+    alice.post("/vault/lock");
+    EXPECT_EQ(alice.said(alice.upload("/vault/upload", {{"b", text, "files"}})), "Locked");
+    EXPECT_EQ(on_disk(".tv").size(), 1u);
+    umount(incoming.c_str());
+}
+
+// Pages don't go through a large folder again, and know what the panel has put there.
+TEST_F(Vaults, CountAtOnceLikeOtherFolders) {
+    create(FIRST, FIRST);
+    make_folders(panel.storage + "/alice/many");
+    const std::string many = panel.storage + "/alice/many/";
+    for (int i = 0; i < 30'000; i++) open_file(many + std::to_string(i), O_CREAT | O_WRONLY);
+    const auto used = [&](const char* size) {
+        return alice.get("/").has(format("<b>%s</b>", size));
+    };
+    alice.get("/");
+    const std::string text(5 << 20, 'x');
+    EXPECT_EQ(alice.upload("/upload?xhr=1&base=", {{"a", text}}).status, 200);
+    EXPECT_TRUE(used("5.0 MB"));
+    EXPECT_EQ(store("a", text).status, 200);
+    EXPECT_TRUE(used("10.0 MB"));
 }
 
 TEST_F(Vaults, TakeNothingWhileTheirFolderIsAway) {
@@ -391,6 +423,25 @@ TEST_F(Vaults, LoseNothingOnAFullDisk) {
     EXPECT_EQ(change(FIRST, SECOND), "Passphrase changed and the vault re-encrypted.");
     EXPECT_EQ(contents(alice), files);
     umount(folder.c_str());
+}
+
+// After a power cut the new names could lead to nothing, and the old files would be gone.
+TEST_F(Vaults, TakeNoCopiesThatAreNotOnTheDisk) {
+    create(FIRST, FIRST);
+    store("a", "text");
+    std::thread([&] {  // the panel ends with it
+        testing::refuse_call(SYS_syncfs, EIO);
+        panel.kill();
+        panel.start();
+        EXPECT_EQ(unlock(alice, FIRST), "");
+        EXPECT_EQ(change(FIRST, SECOND), FAILED);
+        EXPECT_EQ(contents(alice), (std::map<std::string, std::string>{{"a", "text"}}));
+        panel.kill();
+    })
+        .join();
+    panel.start();
+    EXPECT_EQ(unlock(alice, FIRST), "");
+    EXPECT_EQ(contents(alice), (std::map<std::string, std::string>{{"a", "text"}}));
 }
 
 // Killed anywhere in a change, the panel finds the vault under one of the two passphrases, whole.
@@ -608,6 +659,22 @@ TEST_F(Vaults, ShowAllTheirFilesOrNone) {
     EXPECT_EQ(change(FIRST, SECOND), "Passphrase changed and the vault re-encrypted.");
     over = true;
     watching.join();
+}
+
+TEST_F(Vaults, KeepWhatArrivesWhileOthersAreDeleted) {
+    create(FIRST, FIRST);
+    for (int i = 0; i < 30; i++) store("old " + std::to_string(i), "x");
+    const auto old = listed(alice);
+    std::thread deleting([&, client = alice]() mutable {
+        for (const auto& [name, id] : old) client.post("/vault/delete/" + id);
+    });
+    std::map<std::string, std::string> arrived;
+    for (int i = 0; i < 30; i++) {
+        const std::string name = "new " + std::to_string(i);
+        EXPECT_EQ(store(name, arrived[name] = name).status, 200);
+    }
+    deleting.join();
+    EXPECT_EQ(contents(alice), arrived);
 }
 
 TEST_F(Vaults, KeepWhatArrivesWhileTheyChange) {

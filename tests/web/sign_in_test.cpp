@@ -105,11 +105,13 @@ TEST(SignIn, TakesItsTimeThoughTheFirstRecordIsDamaged) {
     const Panel panel({{"web_users", json_object{{"admin", damaged}}}});
     Client client = panel.client();
     client.csrf();
-    for (int i = 0; i < 2; i++) {  // the first attempt also makes what the others are checked with
+    double least = 60;  // on a busy machine any answer may take long
+    for (int i = 0; i < 7; i++) {
         const double began = steady_now();
         EXPECT_TRUE(sign_in(client, "nobody", "wrong").has("Invalid username"));
-        EXPECT_GT(steady_now() - began, 0.02);
+        least = std::min(least, steady_now() - began);
     }
+    EXPECT_GT(least, 0.02);
 }
 
 // Whoever has IPv6 at home has more addresses than anybody could lock.
@@ -128,18 +130,19 @@ TEST(SignIn, LocksAWholeIpv6Network) {
 
 // A burst of guesses used to pass before the first failure was counted.
 TEST(SignIn, CountsAttemptsThatArriveTogether) {
-    const Panel panel;
-    std::atomic<int> checked = 0;
+    json_object admin = Panel::user("admin", "admin");
+    admin["hash"] = accounts::generate_password_hash("takes its time");
+    const Panel panel({{"web_users", json_object{{"admin", admin}}}});
     std::vector<std::thread> guesses;
     for (int i = 0; i < 30; i++)
         guesses.emplace_back([&] {
             Client client = panel.client();
             client.address = "203.0.113.9";
-            if (!sign_in(client, "admin", "wrong").has("Too many attempts")) checked++;
+            sign_in(client, "admin", "wrong");
         });
     for (auto& guess : guesses) guess.join();
-    // The eighth failure locks the name too, so its own answer already tells to wait.
-    EXPECT_EQ(checked, 7);
+    EXPECT_EQ(split(panel.log(), "login FAIL").size() - 1, 8u);
+    EXPECT_EQ(split(panel.log(), "login LOCKED").size() - 1, 22u);
 }
 
 // What anybody may type ends up in the log and in the table of failures.
@@ -166,6 +169,15 @@ TEST(SignIn, IsKeptOnlyWhereNobodyIsSignedOutForIdling) {
                   kept)
             << reply.headers.get("Set-Cookie");
     }
+}
+
+// Whoever had the session of a stranger's browser before must not have that of its user.
+TEST(SignIn, BeginsAnotherSession) {
+    const Panel panel;
+    Client client = panel.client();
+    const std::string before = client.csrf();
+    EXPECT_EQ(sign_in(client, "admin", Panel::password_of("admin")).status, 302);
+    EXPECT_NE(client.csrf(), before);
 }
 
 TEST(SignIn, EndsWithItsOwnTokenAndInOneBrowser) {
@@ -334,23 +346,39 @@ TEST(ForgottenPassword, IsSetThroughTheMailedLinkOnce) {
         EXPECT_TRUE(client.get("/login").has("If that account exists and has an email on file"))
             << name;
     }
-    const auto mails = mail.wait_for(1);
-    ASSERT_EQ(mails.size(), 1u);
-    EXPECT_EQ(mails[0].to, "alice@example.com");
-    const std::string text = text_of(mails[0].parsed().at("parts").at(0).at("content"));
-    const size_t at = text.find("https://box.example/reset/");
-    ASSERT_NE(at, std::string::npos) << text;
-    const std::string path = text.substr(at + 19, 7 + 43);
+    const auto mailed_link = [&](size_t number) {
+        const auto mails = mail.wait_for(number);
+        EXPECT_EQ(mails.size(), number);
+        EXPECT_EQ(mails.back().to, "alice@example.com");
+        const std::string text = text_of(mails.back().parsed().at("parts").at(0).at("content"));
+        const size_t at = text.find("https://box.example/reset/");
+        return at == text.npos ? text : text.substr(at + 19, 7 + 43);
+    };
+    const std::string path = mailed_link(1);
 
     EXPECT_TRUE(client.get(path).has("alice"));
     Reply retry = client.post(path, {{"new1", "a new password"}, {"new2", "another"}});
     EXPECT_EQ(client.get(path).headers.get("Location"), "/login");  // used up
+    retry = client.post(retry.location(), {{"new1", "short"}, {"new2", "short"}});
+    EXPECT_TRUE(client.follow(retry).has("at least 8 characters"));
     const std::string fresh = retry.headers.get("Location");
     EXPECT_EQ(client.post(fresh, {{"new1", "a new password"}, {"new2", "a new password"}})
                   .headers.get("Location"),
               "/login");
     EXPECT_EQ(client.post(fresh, {{"new1", "x"}, {"new2", "x"}}).headers.get("Location"), "/login");
     EXPECT_EQ(sign_in(client, "alice", "a new password").status, 302);
+
+    // Whoever reads the log can't use a link, not even one that failed.
+    Client late = panel.client();
+    late.post("/forgot", {{"username", "alice"}});
+    const std::string failing = mailed_link(2);
+    Db(panel.data + "/app.db").script("ALTER TABLE users RENAME TO away");
+    EXPECT_EQ(late.post(failing, {{"new1", "one more word"}, {"new2", "one more word"}}).status,
+              500);
+    const std::string log = panel.log() + panel.output();
+    EXPECT_NE(log.find("POST /reset/<token>"), log.npos);
+    for (const std::string& link : {path, fresh, failing})
+        EXPECT_EQ(log.find(base_name(link)), log.npos) << log;
 }
 
 // Waiting for the mail server would tell that there is such a user.
@@ -363,18 +391,22 @@ TEST(ForgottenPassword, NeverWaitsForTheMailServer) {
     EXPECT_LT(steady_now() - began, 5);
 }
 
+// For whoever asks, and for whoever gets the mails.
 TEST(ForgottenPassword, IsThrottledInOneStep) {
-    const Panel panel;
-    std::atomic<int> accepted = 0;
-    std::vector<std::thread> requests;
-    for (int i = 0; i < 20; i++)
-        requests.emplace_back([&] {
-            Client client = panel.client();
-            client.post("/forgot", {{"username", "admin"}});
-            if (client.get("/login").has("If that account exists")) accepted++;
-        });
-    for (auto& request : requests) request.join();
-    EXPECT_EQ(accepted, 8);
+    for (const bool one_address : {true, false}) {
+        const Panel panel;
+        std::atomic<int> accepted = 0;
+        std::vector<std::thread> requests;
+        for (int i = 0; i < 20; i++)
+            requests.emplace_back([&, i] {
+                Client client = panel.client();
+                client.address = format("203.0.113.%d", one_address ? 1 : i);
+                client.post("/forgot", {{"username", format("user%d", one_address ? i : 1)}});
+                if (client.get("/login").has("If that account exists")) accepted++;
+            });
+        for (auto& request : requests) request.join();
+        EXPECT_EQ(accepted, 8) << one_address;
+    }
 }
 
 TEST(Lockout, CountsWithinAWindowThatDoesNotSlide) {

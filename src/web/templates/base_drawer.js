@@ -11,6 +11,7 @@
     sidebar.classList.toggle("open", open);
     backdrop.classList.toggle("show", open);
     burger.setAttribute("aria-expanded", open);
+    document.querySelector("main").inert = document.getElementById("bnav").inert = open;
   };
 
   const followFinger = () => {
@@ -62,8 +63,11 @@
     window.addEventListener("resize", () => {
       if (!narrow() && isOpen()) setOpen(false);
     });
+    document.addEventListener("keydown", (event) => {
+      if (event.key !== "Escape" || !isOpen()) return;
+      setOpen(false);
+      burger.focus();
+    });
     followFinger();
-    // The bar at the bottom can hold more entries than a phone shows.
-    document.querySelector("#bnav [aria-current]")?.scrollIntoView({ block: "nearest", inline: "center" });
   }
 }

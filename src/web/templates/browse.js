@@ -108,6 +108,10 @@ const setSheet = (row, shown) => {
   row.querySelector(".more").setAttribute("aria-expanded", shown);
 };
 
+document.addEventListener("keydown", (event) => {
+  const opened = event.key === "Escape" && rows.querySelector("tr.open");
+  if (opened) setSheet(opened, false);
+});
 document.addEventListener("click", (event) => {
   const button = event.target.closest("#files .actions button"), row = button?.closest("tr");
   const opened = rows.querySelector("tr.open");
@@ -125,6 +129,7 @@ rows.addEventListener("pointerover", ({ target }) => {
   if (target.matches("[class^=a-]:not([title])")) target.title = target.textContent;
 });
 
+$("#pickfiles").addEventListener("click", () => $("#filepick").click());
 $("#uplinkhere")?.addEventListener("click", ({ currentTarget: { dataset } }) => openUplink(dataset.tok, dataset.name));
 
 uploadZone({

@@ -66,11 +66,12 @@ const canResume = () => Boolean(settled && shown && place?.vid === shown.vid && 
 const paintCast = () => {
   const state = castContext?.getCastState(), button = $("#castbtn"), resume = canResume();
   const [look, label] =
-    tap ? ["wait", "⏳ " + (tap.intent === "cast" ? {{ t("cast")|tojson }} : {{ t("resume_cast")|tojson }})] :
+    tap ? ["wait", (tap.intent === "cast" ? {{ t("cast")|tojson }} : {{ t("resume_cast")|tojson }}) + "…"] :
     connected ? ["on", "⏹︎ " + {{ t("stop_cast")|tojson }}] :
-    resume ? ["wait", "▶︎ " + {{ t("resume_cast")|tojson }}] : ["", "📺 " + {{ t("cast")|tojson }}];
+    resume ? ["wait", "▶︎ " + {{ t("resume_cast")|tojson }}] : ["", {{ t("cast")|tojson }}];
   button.className = look;
   button.textContent = label;
+  if (!look) button.insertAdjacentHTML("afterbegin", {{ icon("tv")|tojson }});
   $("#casts").hidden = !shown?.castable || !state || state === "NO_DEVICES_AVAILABLE";
   $("#fromstart").hidden = Boolean(tap) || !resume;
   $("#tvsign").hidden = !connected;

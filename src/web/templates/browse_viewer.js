@@ -123,7 +123,7 @@ $("#stop").addEventListener("click", () => {
 const follow = () => {
   const { paused, muted, volume } = playing();
   player.classList.toggle("playing", !paused);
-  $("#mute").textContent = muted ? "🔇" : "🔊";
+  $("#mute").innerHTML = muted ? {{ icon("mute")|tojson }} : {{ icon("volume")|tojson }};
   if (document.activeElement !== $("#volume")) $("#volume").value = volume * 100;
 };
 for (const change of ["play", "pause", "volumechange"]) film.addEventListener(change, follow);

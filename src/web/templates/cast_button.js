@@ -4,7 +4,8 @@ const castButton = (mint, about) => {
   const button = document.querySelector("#castbtn"), hint = document.querySelector("#casthint");
 
   const paint = (on) => {
-    button.textContent = on ? "⏹︎ " + {{ t("stop_cast")|tojson }} : "📺 " + {{ t("cast")|tojson }};
+    button.textContent = on ? "⏹︎ " + {{ t("stop_cast")|tojson }} : {{ t("cast")|tojson }};
+    if (!on) button.insertAdjacentHTML("afterbegin", {{ icon("tv")|tojson }});
     button.classList.toggle("on", on);
   };
 

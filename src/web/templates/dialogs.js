@@ -3,17 +3,35 @@ const $ = (selector) => document.querySelector(selector);
 
 // --- Dialogs: [data-close] closes the one it is in, [data-backdrop] closes by a click beside its box ---
 
-const openBox = (box) => box.classList.add("show");
+// An open dialog has the focus, and nothing behind it can get it.
+const openBoxes = new Map();  // box: {from, behind}
+
+const openBox = (box) => {
+  if (openBoxes.has(box)) return;
+  const from = document.activeElement, behind = [], heading = box.querySelector("h2,header b");
+  for (let part = box; part !== document.body; part = part.parentElement)
+    behind.push(...[...part.parentElement.children].filter((other) => other !== part && !other.inert));
+  openBoxes.set(box, { from, behind });
+  for (const other of behind) other.inert = true;
+  for (const [name, value] of Object.entries({ role: "dialog", "aria-modal": true, "aria-label": heading?.textContent, tabindex: -1 }))
+    box.setAttribute(name, value);
+  box.classList.add("show");
+  box.focus();
+};
 const closeBox = (box) => {
+  const { from, behind } = openBoxes.get(box) ?? { behind: [] };
+  openBoxes.delete(box);
+  for (const other of behind) other.inert = false;
   box.classList.remove("show");
   box.dispatchEvent(new Event("close"));
+  from?.focus();
 };
 document.addEventListener("click", (event) => {
   const box = event.target.closest(".vmodal,.fvmodal,.mvmodal");
   if (box && (event.target.closest("[data-close]") || (event.target === box && "backdrop" in box.dataset))) closeBox(box);
 });
 document.addEventListener("keydown", (event) => {
-  if (event.key === "Escape") document.querySelectorAll(".fvmodal.show").forEach(closeBox);
+  if (event.key === "Escape" && openBoxes.size) closeBox([...openBoxes.keys()].pop());
 });
 
 const showLink = (field, url) => {

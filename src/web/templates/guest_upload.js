@@ -50,25 +50,15 @@
 
   // --- The queue ---
 
+  {% include "upload_row.js" %}
   const queue = [];
   let sending = false;
+  window.addEventListener("beforeunload", (event) => { if (sending) event.preventDefault(); });
 
   const add = (files) => {
-    for (const file of files) queue.push({ file, row: addRow(file.name) });
+    for (const file of files) queue.push({ file, row: addRow(list, file.name) });
     list.hidden = !list.children.length;
     if (!sending) sendAll();
-  };
-  const addRow = (name) => {
-    const row = document.createElement("li");
-    row.append(...["b", "span", "i"].map((tag) => document.createElement(tag)));
-    row.firstChild.textContent = row.firstChild.title = name;
-    show(row, 0);
-    list.append(row);
-    return row;
-  };
-  const show = (row, percent, text = `${percent}%`) => {
-    row.querySelector("i").style.backgroundSize = `${percent}%`;
-    row.querySelector("span").textContent = text;
   };
 
   const sendAll = async () => {
@@ -76,20 +66,12 @@
     while (queue.length) {
       const { file, row } = queue.shift();
       row.scrollIntoView({ block: "nearest" });
-      finish(row, await send(file, row));
+      const problem = await send(file, row);
+      if (!problem) showShare(row, 100);
+      finish(row, !problem, problem ? "✗" : "✓ " + {{ t("ul_up_done")|tojson }}, problem);
+      said.textContent = row.innerText;  // for those who can't see the row
     }
     sending = false;
-  };
-  const finish = (row, problem) => {
-    row.className = problem ? "failed" : "done";
-    if (problem) {
-      show(row, 0, "✗");
-      row.append(Object.assign(document.createElement("small"), { textContent: problem }));
-      row.title = problem;
-    } else {
-      show(row, 100, "✓ " + {{ t("ul_up_done")|tojson }});
-    }
-    said.textContent = row.innerText;  // for those who can't see the row
   };
 
   // Gives what went wrong, or "". While the server restarts it is tried again.
@@ -110,7 +92,7 @@
     request.open("POST", {{ post_url|tojson }});
     if (password !== null) request.setRequestHeader("X-Upload-Password", password);
     request.upload.onprogress = ({ lengthComputable, loaded, total }) => {
-      if (lengthComputable) show(row, Math.round((loaded / total) * 100));
+      if (lengthComputable) showShare(row, Math.round((loaded / total) * 100));
     };
     request.onerror = () => done(failed);
     request.onload = () => {

@@ -20,64 +20,47 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
 
   // --- What people see of it ---
 
-  const showProgress = () => {
-    clearTimeout(reload);
-    if (!batch && !fetching) progress.replaceChildren(document.createElement("div"));
+  {% include "upload_row.js" %}
+  const list = progress.querySelector("div"), said = progress.querySelector("header span");
+  const cancelAll = $("cancelall"), closeList = $("closelist");
+  const showState = () => {
     progress.hidden = false;
+    cancelAll.hidden = !batch;
+    closeList.hidden = Boolean(batch || fetching);
+  };
+  const begin = () => {
+    clearTimeout(reload);
+    if (batch || fetching) return;
+    list.replaceChildren();
+    said.textContent = {{ t("upload")|tojson }};
   };
 
   // Rows stand in groups, so that the browser passes over thousands of them at once.
   const groupWithRoom = () => {
-    const list = progress.lastChild;
     if (!list.lastChild || list.lastChild.childElementCount === 100) list.append(document.createElement("div"));
     return list.lastChild;
   };
 
-  const addRow = (name) => {
-    const row = document.createElement("div");
-    row.className = "up";
-    row.innerHTML = `<span class="dzname"></span><span class="bar"><i style="width:0"></i></span>
-      <span class="dzpct">0%</span>`;
-    row.firstChild.textContent = row.firstChild.title = name;
-    groupWithRoom().append(row);
-    return row;
-  };
-
-  const showShare = (row, percent, text = `${percent}%`) => {
-    row.querySelector("i").style.width = `${percent}%`;
-    row.querySelector(".dzpct").textContent = text;
-  };
-
-  const finish = (row, good, sign, why) => {
-    row.classList.add(good ? "done" : "bad");
-    row.querySelector(".dzpct").textContent = sign;
-    if (!why) return;
-    row.title = why;
-    const note = document.createElement("small");
-    note.textContent = why;
-    row.firstChild.append(note);
-  };
-
   const scrollTo = (row) => {
-    const list = progress.lastChild;
     if (row) list.scrollTop = row.offsetTop - list.offsetTop - list.clientHeight / 3;
   };
 
-  const startBatch = () => {
-    batch = { items: [], at: 0, stored: 0, failed: 0 };
-    const header = document.createElement("header");
-    header.innerHTML = `<span role="status"></span><button type="button" class="btn-s"></button>`;
-    header.lastChild.textContent = {{ t("cancel_all")|tojson }};
-    const items = batch.items;
-    header.lastChild.onclick = () => items.forEach(cancel);
-    progress.querySelector("header")?.remove();
-    progress.prepend(header);
+  const countUp = () => {
+    said.textContent = `${Math.min(batch.at + 1, batch.items.length)} / ${batch.items.length}`;
   };
 
-  const countUp = () => {
-    progress.querySelector("header span").textContent =
-      `${Math.min(batch.at + 1, batch.items.length)} / ${batch.items.length}`;
-  };
+  cancelAll.addEventListener("click", () => batch?.items.forEach(cancel));
+  closeList.addEventListener("click", () => {
+    progress.hidden = true;
+    if (list.querySelector(".done")) location.reload();  // shows what did arrive
+  });
+
+  // Whoever leaves now loses files. If he stays after all, the page is no longer on its way.
+  window.addEventListener("beforeunload", (event) => {
+    if (!batch) return;
+    event.preventDefault();
+    setTimeout(() => document.getElementById("ov").classList.remove("show"), 300);
+  });
 
   // --- Files ---
 
@@ -90,15 +73,16 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
 
   const add = (files) => {
     if (!files.length) return;
-    showProgress();
+    begin();
     const idle = !batch;
-    if (idle) startBatch();
+    batch ??= { items: [], at: 0, stored: 0, failed: 0 };
+    showState();
     for (const { file, path } of files) {
-      const item = { file, path, row: addRow(path || file.name) };
+      const item = { file, path, row: addRow(groupWithRoom(), path || file.name) };
       const button = document.createElement("button");
       Object.assign(button, { type: "button", title: {{ t("cancel")|tojson }}, textContent: "✕" });
       button.onclick = () => cancel(item);
-      item.row.append(button);
+      item.row.querySelector("i").before(button);
       batch.items.push(item);
     }
     if (idle) run();
@@ -118,10 +102,11 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
     }
     clearInterval(awake);
     const { items, stored, failed } = batch;
-    progress.querySelector("header").textContent = `✓ ${stored}` + (stored < items.length ? ` · ✗ ${items.length - stored}` : "");
+    said.textContent = `✓ ${stored}` + (stored < items.length ? ` · ✗ ${items.length - stored}` : "");
     scrollTo(progress.querySelector(".bad"));
     if (stored && !failed) reloadSoon();
     batch = null;
+    showState();
   };
 
   const send = (item) => new Promise((done) => {
@@ -198,10 +183,11 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
   // --- An address ---
 
   const fetchAddress = async (url) => {
-    showProgress();
+    begin();
     fetching++;
-    const row = addRow("🌐 " + (url.split("/").pop().split("?")[0].slice(0, 40) || url));
-    row.title = url;
+    showState();
+    const row = addRow(groupWithRoom(), url.split("/").pop().split("?")[0].slice(0, 40) || url);
+    row.firstChild.title = url;
     showShare(row, 35, "…");
     const body = new FormData();
     for (const [name, value] of Object.entries({ ...fields, url })) body.append(name, value);
@@ -209,8 +195,8 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
       (reply) => reply.json().catch(() => ({ error: "Server error" })), () => ({}));
     fetching--;
     showShare(row, 100);
-    if (error) row.firstChild.textContent = error;
-    finish(row, ok, ok ? "✓" : "✗");
+    finish(row, ok, ok ? "✓" : "✗", error);
+    showState();
     if (ok && !batch && !fetching) reloadSoon();
   };
 

@@ -1,0 +1,116 @@
+// People's scripts under the real service manager: what they deliver, and what they can't do to the
+// host, to each other and to the disk.
+import assert from "node:assert/strict";
+import { createServer } from "node:http";
+import { test } from "node:test";
+import { address, browser, firstSignIn, inside, install, newTenant } from "./box.mjs";
+
+// Saves a job and starts it; the page follows the run from then on.
+const start = async (page, name, script, { python = false, output = null, net = false } = {}) => {
+  await page.goto("/scheduler/new");
+  await page.fill("[name=name]", name);
+  await page.fill("[name=script_text]", script);
+  await page.selectOption("[name=interp]", python ? "python3" : "sh");
+  if (output) await page.selectOption("[name=output]", { label: output });
+  if (net) await page.check("[name=allow_net]");
+  await page.click("text=Save job");
+  await page.waitForSelector("text=Job saved.");
+  await page.locator(".job", { hasText: name }).locator("text=Run now").click();
+  await page.waitForURL("**/scheduler/runs/*");
+};
+const result = async (page) => {
+  const status = await page.textContent("td .pill", { timeout: 90e3 });
+  await page.click("text=Open log");
+  await page.waitForURL("**/scheduler/log/*");
+  const said = async (stream) => (await page.locator(stream).count()) ? page.textContent(stream) : "";
+  return { status, out: await said("pre.log:not(.bad)"), err: await said("pre.log.bad") };
+};
+const sleeping = (seconds) => inside("sh", "-c", `pgrep -fc '^[s]leep ${seconds}$' || true`).trim() !== "0";
+const until = async (what, reached) => {
+  for (let left = 100; !reached(); left--) {
+    assert.ok(left, what);
+    await new Promise((done) => setTimeout(done, 200));
+  }
+};
+
+test("scheduled jobs", async (t) => {
+  const admin = await firstSignIn(install());
+  await admin.goto("/settings");
+  await admin.check("[name=scheduler_enable]");
+  await admin.locator("form:has([name=scheduler_enable]) button").click();
+  await admin.waitForSelector("text=Scheduler");
+  const { page: acme } = await newTenant(admin, "acme");
+  const { page: rival } = await newTenant(admin, "rival");
+
+  await t.test("a pasted script runs and delivers", async () => {
+    await start(acme, "report", "import os\nos.makedirs('2027')\nopen('2027/sum.txt', 'w').write(str(6 * 7))\nprint(os.environ['JOB_NAME'])\n",
+                { python: true, output: "— acme-nas" });
+    const { status, out } = await result(acme);
+    assert.equal(status, "Success");
+    assert.match(out, /^report\n\n\[scheduler\] transferred to acme-nas: 2027\/sum.txt/);
+    const file = await acme.request.get("/download/acme-nas/2027/sum.txt");
+    assert.equal(await file.text(), "42");
+    assert.equal(inside("stat", "-c", "%U %a", "/storage/acme/acme-nas/2027/sum.txt").trim(), "acme-nas 640");
+  });
+  await t.test("one that prints 40 MB is stopped, and delivers nothing", async () => {
+    await start(acme, "chatty", "touch made\nhead -c 40000000 /dev/zero | tr '\\0' x\ntrap '' TERM\nsleep 3000\n");
+    const { status, err } = await result(acme);
+    assert.equal(status, "Error");
+    assert.match(err, /stopped: printed more than 32.0 MB/);
+    assert.equal(inside("ls", "/storage/acme").trim(), "acme-nas");
+    assert.ok(!sleeping(3000));
+  });
+  await t.test("a script finds nothing of the host and of others, and can't end what they run", async () => {
+    await start(rival, "mine", "echo secret >$STATE_DIR/begun\ncp $STATE_DIR/begun .\nsleep 4000\n");
+    await until("the other job never began", () => sleeping(4000));
+    await start(acme, "curious", `
+      for place in /storage /etc/quenlo /opt/zarnstorage /run/dbus /home /root /proc/1/root; do ls -A $place && echo; done 2>/dev/null
+      cat /etc/quenlo/app.db /etc/vsftpd.userlist /etc/shadow 2>/dev/null
+      cat /proc/[0-9]*/cmdline /proc/[0-9]*/environ /proc/[0-9]*/root/output/begun 2>/dev/null | tr '\\0' ' ' | grep -o 'sleep 4000\\|secret\\|zarnstorage'
+      cut -d: -f1 /etc/passwd
+      kill -9 -1 2>/dev/null
+      echo alone`);
+    const { status, out } = await result(acme);
+    assert.equal(status, "Success");
+    assert.match(out, /^\s*root\nvovirud2\nalone\n$/);
+    assert.ok(sleeping(4000), "it was ended from outside");
+  });
+  await t.test("with network access it reaches others, and not the host from within", async () => {
+    const friend = createServer((request, reply) => reply.end()).listen(9000, "10.77.0.1");
+    inside("ip", "addr", "add", "10.77.0.5/24", "dev", "host0");
+    const places = ["10.77.0.1:9000", `${address}:8443`, `${address}:21`, "10.77.0.5:8443", "127.0.0.1:8000", "127.0.0.53:8443", "0.0.0.0:8443"];
+    const script = `import socket
+for place in "${places.join(" ")}".split():
+    host, port = place.split(":")
+    try:
+        socket.create_connection((host, int(port)), 2).close()
+        print(place)
+    except OSError as error:
+        pass
+`;
+    await start(acme, "offline", script, { python: true });
+    assert.equal((await result(acme)).out, "");
+    await start(acme, "online", script, { python: true, net: true });
+    assert.equal((await result(acme)).out, "10.77.0.1:9000\n");
+    friend.close();
+  });
+  await t.test("two run at once, the third is told to wait", async () => {
+    await start(rival, "second", "sleep 4001", { output: "— rival-nas" });
+    await until("the second never began", () => sleeping(4001));
+    await start(acme, "third", "echo now");
+    await acme.waitForSelector("text=2 job(s) are already running on this server");
+    assert.equal(await acme.locator("td .pill").count(), 0);
+  });
+  await t.test("a tenant is deleted while his jobs run", async () => {
+    await admin.goto("/tenants");
+    admin.on("dialog", (dialog) => dialog.accept());
+    await admin.locator(".deltenant:has([value=rival]) button").click();
+    await admin.waitForSelector("text=Tenant 'rival' deleted with all data (1 FTP account(s) and its folder removed).", { timeout: 60e3 });
+    assert.ok(!sleeping(4000) && !sleeping(4001));
+    inside("sh", "-c", "! id rival-nas && ! ls -d /storage/rival /storage/.zarn-jobs/rival");
+    await acme.goto("/scheduler");
+    await acme.locator(".job", { hasText: "third" }).locator("text=Run now").click();
+    assert.equal((await result(acme)).status, "Success");
+  });
+});
+test.after(() => browser.close());

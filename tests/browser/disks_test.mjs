@@ -1,0 +1,48 @@
+// New drives become storage, and their data survives being detached, all with the buttons of one page.
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { test } from "node:test";
+import { panelTest } from "./panel.mjs";
+
+const root = "/dev/shm/appliance/root";
+const inside = (...words) => execFileSync("chroot", [root, "/usr/bin/env", "PATH=/usr/sbin:/usr/bin", ...words], { encoding: "utf8" });
+const drives = execFileSync("tests/support/appliance", { encoding: "utf8" }).trim().split(" ");
+
+panelTest("a drive is added and detached", {}, async (panel) => {
+  const page = await panel.open("/disks", { user: "admin" });
+  const row = (text) => page.locator("tr", { hasText: text });
+  const answer = (how) => page.once("dialog", (dialog) => { asked = dialog.message(); return dialog[how](); });
+  let asked = "";
+
+  answer("dismiss");
+  await row(drives[0]).locator("button").click();
+  assert.equal(asked, `This will ERASE ALL DATA on ${drives[0]} (64.0 MB) and add it as new storage. Continue?`);
+  await page.click("text=Refresh");
+  await page.waitForSelector("text=Storage re-scanned.");
+  assert.equal(await row("Available").count(), 2);
+
+  for (const number of [1, 2]) {
+    answer("accept");
+    await row("Available").first().locator("button").click();
+    await page.waitForSelector(`text=datastore${number} added: 64.0 MB of new storage on ${drives[number - 1]}.`);
+  }
+  writeFileSync(`${root}/storage/datastore1/backup`, "the only copy");
+  const source = inside("findmnt", "-no", "SOURCE", "/storage/datastore1").trim();
+  inside("umount", "/storage/datastore2");  // its drive fails
+  await page.reload();
+  await panel.picture(page, "disks-in-use");
+  assert.equal(await row("OFFLINE — drive missing").count(), 1);
+
+  for (const number of [1, 2]) {
+    answer("accept");
+    await row(`/storage/datastore${number}`).locator("button").click();
+    await page.waitForSelector(`text=datastore${number} detached. The disk and its data were left untouched.`);
+    assert.ok(!existsSync(`${root}/storage/datastore${number}`));
+  }
+  inside("mount", source, "/mnt");
+  assert.equal(readFileSync(`${root}/mnt/backup`, "utf8"), "the only copy");
+  inside("umount", "/mnt");
+  assert.equal(await row("Has data").count(), 2);
+}, { root, env: { PATH: "/dev/shm/tools:/usr/sbin:/usr/bin", ZARN_STORAGE_ROOT: "/storage" } });
+test.after(() => execFileSync("losetup", ["-d", ...drives]));

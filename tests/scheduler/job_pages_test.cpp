@@ -1,0 +1,126 @@
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include "core/constants.h"
+#include "platform/files.h"
+#include "platform/text.h"
+#include "storage/path_tokens.h"
+#include "support/panel.h"
+
+namespace zarn::scheduler {
+namespace {
+
+using testing::Client;
+using testing::Panel;
+using testing::Reply;
+
+struct JobPages : ::testing::Test {
+    Panel panel{
+        {{"scheduler_enabled", true},
+         {"web_users",
+          {{"acme", Panel::user("acme", "tenant")}, {"rival", Panel::user("rival", "tenant")}}}}};
+    Client admin = panel.signed_in("admin"), acme = panel.signed_in("acme"),
+           rival = panel.signed_in("rival");
+
+    void SetUp() override {
+        for (const char* folder : {"acme/reports", "rival/private", "rival.vault"})
+            make_folders(join_path(panel.storage, folder));
+    }
+
+    // What the form sends when it is filled in well, but for what is given.
+    static Values form(Values changes = {}) {  // of a repeated field the first value counts
+        for (const auto& [name, value] : std::initializer_list<std::pair<const char*, const char*>>{
+                 {"name", "Nightly"}, {"script_text", "echo"}, {"interp", "sh"}, {"enabled", "on"}})
+            changes.add(name, value);
+        return changes;
+    }
+    static std::string job_of(Client& user) {
+        const std::string page = user.get("/scheduler").body, before = "/scheduler/edit/";
+        const size_t at = page.find(before);
+        if (at == page.npos) return "";
+        return page.substr(at + before.size(), page.find('"', at) - at - before.size());
+    }
+};
+
+TEST_F(JobPages, AreClosedToOtherTenants) {
+    EXPECT_EQ(rival.said(rival.post("/scheduler/save", form({{"script_text", "echo secret"}}))),
+              "Job saved.");
+    const std::string id = job_of(rival);
+    ASSERT_FALSE(id.empty());
+    EXPECT_EQ(job_of(acme), "");
+    for (const char* page : {"edit", "runs", "state"})
+        EXPECT_EQ(acme.get(format("/scheduler/%s/%s", page, id)).status, 404) << page;
+    for (const std::string& job : {id, std::string("none"), std::string()})
+        for (const char* action : {"toggle", "delete", "run"})
+            EXPECT_EQ(acme.post(format("/scheduler/%s", action), {{"id", job}}).status, 404)
+                << action;
+    EXPECT_EQ(acme.post("/scheduler/save", form({{"id", id}, {"script_text", "echo mine"}})).status,
+              404);
+    EXPECT_EQ(acme.post("/scheduler/suspend").status, 403);
+
+    // Nothing of all that came through, and a run's log is no way around either.
+    EXPECT_TRUE(rival.get("/scheduler/edit/" + id).has("echo secret"));
+    EXPECT_TRUE(rival.get("/scheduler").has("Enabled"));
+    EXPECT_EQ(rival.post("/scheduler/run", {{"id", id}}).location(), "/scheduler/runs/" + id);
+    std::string run;
+    for (int i = 0; i < 600 && run.empty(); i++, ::usleep(50'000)) {
+        const json state = rival.get("/scheduler/state/" + id).as_json();
+        if (const int64_t last = int_of(state.at("last_id"))) run = std::to_string(last);
+    }
+    EXPECT_TRUE(rival.get("/scheduler/log/" + run).has("secret"));
+    EXPECT_EQ(acme.get("/scheduler/log/" + run).status, 404);
+    EXPECT_EQ(admin.get("/scheduler/log/" + run).status, 200);
+}
+
+TEST_F(JobPages, TheFormRefusesWhatCouldNotRun) {
+    replace_file(join_path(panel.storage, "acme/big.sh"),
+                 std::string(size_t(JOB_SCRIPT_MAX) + 1, '#'));
+    ::symlink("../rival/private", join_path(panel.storage, "acme/way").c_str());
+    const auto file = [](const char* path) {
+        return Values{{"kind", "file"}, {"script_path", path}};
+    };
+    const auto output = [](const char* path) {
+        return Values{{"output", storage::path_token(path)}};
+    };
+    const std::string missing = "That script file was not found in your storage.",
+                      nowhere = "Choose a valid output folder inside your storage.",
+                      cron = "That cron expression isn't valid: ";
+    struct Case {
+        Values changes;
+        std::string said;
+    };
+    for (const auto& [changes, said] : std::vector<Case>{
+             {{{"name", "-rf"}}, "Enter a name (letters, digits, spaces, . _ -)."},
+             {{{"script_text", " \r\n "}}, "The script is empty."},
+             {{{"script_text", std::string(size_t(JOB_SCRIPT_MAX) + 1, '#')}},
+              "The script is too large (max 512 KB)."},
+             {file("/big.sh"), "The script is too large (max 512 KB)."},
+             {file("none.sh"), missing},
+             {file("reports"), missing},
+             {file("../../etc/passwd"), missing},
+             {output("none"), nowhere},
+             {output("../rival"), nowhere},
+             {output("way"), nowhere},
+             {output("big.sh"), nowhere},
+             {{{"output", "%%%"}}, nowhere},
+             {{{"use_cron", "on"}, {"cron", "0 25 * * *"}}, cron + "cron value out of range"},
+             {{{"sched_type", "once"}, {"sched_date", "2031-02-30"}}, cron + "date"},
+         }) {
+        EXPECT_EQ(acme.said(acme.post("/scheduler/save", form(changes))), said);
+        EXPECT_EQ(job_of(acme), "") << said;
+    }
+    EXPECT_EQ(acme.said(acme.post("/scheduler/save", form(output("reports")))), "Job saved.");
+    const std::string id = job_of(acme);
+    // An administrator who changes it stays within what its owner may use, and it stays his.
+    const auto changed = [&](const char* path) {
+        Values changes = output(path);
+        changes.add("id", id);
+        return admin.said(admin.post("/scheduler/save", form(changes)));
+    };
+    EXPECT_EQ(changed("rival/private"), nowhere);
+    EXPECT_EQ(changed("reports"), "Job saved.");
+    EXPECT_EQ(job_of(acme), id);
+}
+
+}  // namespace
+}  // namespace zarn::scheduler

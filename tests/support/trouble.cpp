@@ -1,0 +1,49 @@
+#include "support/trouble.h"
+
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
+#include <sys/syscall.h>
+#include <time.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cstddef>
+#include <iterator>
+
+#include "platform/errors.h"
+
+namespace zarn::testing {
+namespace {
+
+std::atomic<int> ahead = 0;
+
+}  // namespace
+
+void pass_time(int seconds) {
+    ahead += seconds;
+}
+
+void refuse_call(long number, int error, int spared) {
+    sock_filter steps[] = {
+        {BPF_LD | BPF_W | BPF_ABS, 0, 0, offsetof(seccomp_data, nr)},
+        {BPF_JMP | BPF_JEQ | BPF_K, 0, 3, uint32_t(number)},
+        {BPF_LD | BPF_W | BPF_ABS, 0, 0, offsetof(seccomp_data, args[0])},
+        {BPF_JMP | BPF_JEQ | BPF_K, 1, 0, uint32_t(spared)},
+        {BPF_RET | BPF_K, 0, 0, SECCOMP_RET_ERRNO | uint32_t(error)},
+        {BPF_RET | BPF_K, 0, 0, SECCOMP_RET_ALLOW},
+    };
+    const sock_fprog program = {std::size(steps), steps};
+    if (::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) != 0 ||
+        ::prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program) != 0)
+        throw_errno();
+}
+
+}  // namespace zarn::testing
+
+// Takes the place of the C library's own.
+extern "C" int clock_gettime(clockid_t id, timespec* time) noexcept {
+    const long result = ::syscall(SYS_clock_gettime, id, time);
+    if (result == 0) time->tv_sec += zarn::testing::ahead;
+    return int(result);
+}
