@@ -89,7 +89,7 @@ TEST_F(Tenants, StoreNothingBesideAMissingDisk) {
     Client alice = panel.signed_in("alice");
     run({"mv", at("alice"), at("away")});  // its disk is mounted by hand and in no table
     const auto page = alice.get("/");
-    EXPECT_TRUE(page.has("Your files can't be reached"));
+    EXPECT_TRUE(page.has("nothing new can be stored"));
     EXPECT_FALSE(page.has("0 B"));
     const std::string missing = "Its disk is missing";
     for (auto& [client, folder] :

@@ -406,7 +406,7 @@ TEST_F(Vaults, LoseNothingOnAFullDisk) {
         ASSERT_EQ(store(name, files[name]).status, 200);
     }
     EXPECT_EQ(store("too large", std::string(2 << 20, 'x')).body,
-              R"({"ok": false, "msg": "write failed"})");
+              R"({"ok": false, "msg": "The disk is full"})");
     EXPECT_EQ(change(FIRST, SECOND), FAILED);
     EXPECT_EQ(contents(alice), files);
     EXPECT_EQ(list_folder(folder).size(), 51u);
