@@ -307,7 +307,7 @@ TEST(SignIn, WorksOnAFullDisk) {
                                       {"new1", "another password"},
                                       {"new2", "another password"}})
                   .status,
-              500);
+              507);
     EXPECT_EQ(client.get("/").status, 200);
 
     EXPECT_TRUE(shell(R"(rm "$0/backup")").ok());
