@@ -193,6 +193,7 @@ std::map<std::string, TemplateFunction> page_functions() {
     };
     return {{"cast_app_id", plain(media::cast_app_id)},
             {"cast_last", plain(media::cast_last)},
+            {"cast_namespace", plain([] { return std::string(media::CAST_NS); })},
             {"scheduler_enabled", plain(scheduler::scheduler_enabled)},
             {"streaming_enabled", plain(media::streaming_enabled)},
             {"upload_links_enabled", plain(files::upload_links_enabled)}};

@@ -12,6 +12,8 @@
 namespace zarn::accounts {
 namespace {
 
+constexpr int RESET_TTL = 3600;  // password-reset tokens
+
 struct ResetTokens {
     struct Entry {
         std::string user;

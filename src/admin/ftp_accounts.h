@@ -5,6 +5,8 @@
 
 namespace zarn::admin {
 
+constexpr int FTP_ACCOUNTS_PER_TENANT = 100;
+
 Response add_user();   // POST /users/add
 Response edit_user();  // GET, POST /users/edit
 Response reset_pw();   // POST /users/reset

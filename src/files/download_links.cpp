@@ -17,6 +17,8 @@
 namespace zarn::files {
 namespace {
 
+constexpr int DL_HOURS_DEFAULT = 24;
+
 constexpr int64_t CLOCK_SKEW = 60;  // seconds that a link may seem to come from the future
 
 double link_hours() {

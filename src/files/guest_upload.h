@@ -3,9 +3,17 @@
 
 #include <string>
 
+#include "core/constants.h"
 #include "platform/http.h"
 
 namespace zarn::files {
+
+// What guests may not upload.
+inline constexpr TextSet DANGEROUS_EXTS{
+    ".vb",  ".com", ".application", ".psm1", ".jar", ".apk", ".scr", ".scf",   ".chm", ".cmd",
+    ".sct", ".isp", ".appx",        ".cpl",  ".msi", ".jse", ".bat", ".shb",   ".ps1", ".wsf",
+    ".pif", ".adp", ".lnk",         ".reg",  ".wsh", ".dll", ".ins", ".vbs",   ".mst", ".mjs",
+    ".js",  ".ade", ".ws",          ".msc",  ".exe", ".vbe", ".hta", ".gadget"};
 
 Response up_page(const std::string& secret);     // GET /up/<secret>
 Response up_check(const std::string& secret);    // POST /up/<secret>/check

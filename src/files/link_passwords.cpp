@@ -15,6 +15,10 @@
 namespace zarn::files {
 namespace {
 
+constexpr int UPLINK_PW_MAX_TRIES = 10;
+constexpr int UPLINK_PW_WINDOW = 300;
+constexpr int UPLINK_PW_LOCKOUT = 300;
+
 web::FailureTable& wrong_passwords() {
     static auto& table =
         *new web::FailureTable(UPLINK_PW_MAX_TRIES, UPLINK_PW_WINDOW, UPLINK_PW_LOCKOUT);
@@ -28,13 +32,14 @@ std::counting_semaphore<8> checks(8);
 
 std::optional<Response> refuse_guest(const UploadLink& link) {
     if (link.pw_hash.empty()) return {};
-    const std::string guest = web::client_network() + " " + link.id;
-    if (const int wait = wrong_passwords().locked_for(guest))
-        return web::told(false, "locked", 429, {{"retry_after", wait}});
     if (!checks.try_acquire()) return web::told(false, "busy", 429, {{"retry_after", 1}});
     struct Permit {
         ~Permit() { checks.release(); }
     } permit;
+    const std::string guest = web::client_network() + " " + link.id;
+    const web::AttemptLock one_at_a_time(guest);
+    if (const int wait = wrong_passwords().locked_for(guest))
+        return web::told(false, "locked", 429, {{"retry_after", wait}});
     if (!accounts::check_pw(link.pw_hash, trim(request().headers.get("X-Upload-Password")))) {
         wrong_passwords().record_fail(guest);
         return web::told(false, "pw", 401);

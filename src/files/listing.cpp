@@ -58,7 +58,7 @@ std::vector<Item> items_of(const std::string& folder, size_t most, size_t& left_
     items.reserve(entries.size());
     for (Entry& entry : entries) {
         const bool is_link = entry.type == DT_LNK;
-        if (is_link && !SUB_EXTS.contains(media::extension_of(entry.name))) continue;
+        if (is_link && !media::SUB_EXTS.contains(media::extension_of(entry.name))) continue;
         if (is_hidden(folder, entry.name)) continue;
         std::string order = order_of(entry.name);
         items.push_back({std::move(entry.name), entry.type == DT_DIR, is_link, std::move(order)});
@@ -82,7 +82,7 @@ class Subtitles {
   public:
     Subtitles(const std::string& folder, const std::vector<Item>& items) : folder_(folder) {
         for (const Item& item : items)
-            if (!item.is_dir && SUB_EXTS.contains(media::extension_of(item.name)) &&
+            if (!item.is_dir && media::SUB_EXTS.contains(media::extension_of(item.name)) &&
                 is_file(join_path(folder, item.name)))
                 files_.push_back({split_extension(item.name).first, item.name, files_.size()});
         std::sort(files_.begin(), files_.end(),

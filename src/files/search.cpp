@@ -11,9 +11,14 @@
 #include "platform/files.h"
 #include "platform/text.h"
 #include "storage/path_tokens.h"
+#include "storage/vault_names.h"
 
 namespace zarn::files {
 namespace {
+
+constexpr int SEARCH_MAX_RESULTS = 500;
+constexpr int SEARCH_MAX_DEPTH = 8;
+constexpr int SEARCH_MAX_SCAN = 60000;
 
 class Search {
   public:
@@ -48,7 +53,8 @@ class Search {
             const unsigned char type = type_of(file, *entry);
             if (type == DT_UNKNOWN || type == DT_LNK) continue;
             if (is_hidden(way.empty() ? folder_ : "", name)) continue;
-            if (way.empty() && folder_ == STORAGE_ROOT && name.ends_with(VAULT_SUFFIX)) continue;
+            if (way.empty() && folder_ == STORAGE_ROOT && name.ends_with(storage::VAULT_SUFFIX))
+                continue;
             if (type != DT_DIR) {
                 if (lower(name).find(text_) != name.npos) add(file, way, name);
             } else if (tired) {

@@ -4,6 +4,7 @@
 
 #include "core/constants.h"
 #include "core/texts.h"
+#include "files/guest_upload.h"
 #include "files/store.h"
 #include "platform/crypto.h"
 #include "platform/fetch.h"
@@ -15,6 +16,16 @@
 
 namespace zarn::files {
 namespace {
+
+constexpr TextMap<9> URL_EXT{{{"image/jpeg", ".jpg"},
+                              {"image/png", ".png"},
+                              {"image/gif", ".gif"},
+                              {"image/webp", ".webp"},
+                              {"image/svg+xml", ".svg"},
+                              {"image/bmp", ".bmp"},
+                              {"image/x-icon", ".ico"},
+                              {"image/tiff", ".tif"},
+                              {"image/avif", ".avif"}}};
 
 std::string name_for(const WebAddress& address, const Headers& headers) {
     const std::string name = storage::secure_filename(address.name);

@@ -11,6 +11,8 @@
 
 namespace zarn::files {
 
+constexpr int64_t MEDIA_URL_MAX = 314572800;  // a file fetched from an address that a user typed
+
 struct WebAddress {
     std::string url;   // as given
     std::string host;  // ask is_public_host() to refuse early

@@ -21,6 +21,11 @@
 namespace zarn::host {
 namespace {
 
+constexpr const char* LE_CRON = "/etc/cron.d/zarnstorage-certbot";
+constexpr const char* ACME_WEBROOT = "/var/www/zarnstorage-acme";
+constexpr int LE_INFLIGHT_MAX = 1800;
+constexpr const char* VHOST_STAMP = "zarnstorage-vhost v3";  // the site file is up to date
+
 using std::chrono::seconds;
 
 constexpr const char* LIVE = "/etc/letsencrypt/live";

@@ -17,6 +17,10 @@
 namespace zarn::host {
 namespace {
 
+constexpr const char* ZONEINFO_DIR = "/usr/share/zoneinfo";
+constexpr TextSet TZ_AREAS{"Africa",    "America", "Antarctica", "Arctic",  "Asia", "Atlantic",
+                           "Australia", "Europe",  "Indian",     "Pacific", "Etc"};
+
 constexpr const char* LOCALTIME = "/etc/localtime";
 constexpr const char* TIMEZONE = "/etc/timezone";
 using std::chrono::seconds;

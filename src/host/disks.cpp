@@ -8,6 +8,8 @@
 namespace zarn::host {
 namespace {
 
+constexpr TextSet SYSTEM_MOUNTS{"/", "/boot", "/boot/efi", "/var", "/usr", "/home", "[SWAP]"};
+
 // The devices that lsblk names: each an object, with `children` for partitions and what lies in
 // them. Empty when it can't tell.
 json_array block_devices(const std::vector<std::string>& command) {

@@ -22,6 +22,8 @@
 namespace zarn::host {
 namespace {
 
+constexpr const char* NET_HARDEN_SYSCTL = "/etc/sysctl.d/99-zarnstorage-hardening.conf";
+
 using List = std::vector<std::string>;
 
 constexpr const char* BUSY = "a Let's Encrypt renewal is in progress — try again shortly";

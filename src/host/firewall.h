@@ -13,6 +13,8 @@
 
 namespace zarn::host {
 
+constexpr int FW_REVERT_SECS = 60;
+
 // `list` holds entries as fw_normalize gives them, of both families; the address of whoever applies
 // it is added. Either a token for fw_confirm comes back or the reason why nothing has changed.
 struct Applied {

@@ -7,6 +7,8 @@
 
 namespace zarn::host {
 
+constexpr const char* DS_MOUNT_OPTS = "defaults,nofail,x-systemd.device-timeout=5s";
+
 // Empty where there is no table; any other failure throws, so that no table is ever replaced by one
 // that couldn't be read.
 std::vector<std::string> fstab_read();

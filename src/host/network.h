@@ -9,6 +9,12 @@
 
 namespace zarn::host {
 
+constexpr const char* NET_CONF = "/etc/network/interfaces";
+constexpr const char* NET_BAK = "/etc/network/interfaces.zarnbak";
+constexpr const char* RESOLV_CONF = "/etc/resolv.conf";
+constexpr const char* RESOLV_BAK = "/etc/resolv.conf.zarnbak";
+constexpr int NET_REVERT_SECS = 90;
+
 struct NetStatus {
     std::string iface;     // of the default route, else the first one
     std::string ip;        // "192.168.1.50/24"; "" without an IPv4 address

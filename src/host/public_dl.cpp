@@ -23,6 +23,8 @@
 namespace zarn::host {
 namespace {
 
+constexpr const char* PUBLIC_DL_CONF = "/etc/apache2/sites-enabled/zarn-public-dl.conf";
+
 // What the panel's own site does for uploads, downloads and the log, this one does too: see
 // deploy/apache/zarnstorage.conf.
 constexpr std::string_view SITE =

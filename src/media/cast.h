@@ -10,6 +10,11 @@
 
 namespace zarn::media {
 
+// The casting service's own plain receiver; an appliance with a receiver page of its own names that
+// one in the setting `cast_app_id`.
+constexpr const char* DEFAULT_CAST_APP_ID = "CC1AD845";
+constexpr const char* CAST_NS = "urn:x-cast:example.zarnstorage.control";
+
 void load_casts();  // what ran before a restart; once, before the first request
 void drop_casts_of(const std::string& user);  // who is deleted: his TVs get nothing more
 

@@ -14,6 +14,10 @@
 namespace zarn::media {
 namespace {
 
+constexpr int CAST_STATE_TTL = 21600;
+constexpr int CAST_BEAT_EVERY = 15;
+constexpr int CAST_BEAT_STALE = CAST_BEAT_EVERY * 3;
+
 constexpr double END_MARGIN = 10;
 constexpr double MOST_SECONDS = 1e12;  // of a place, and of a time
 

@@ -13,6 +13,8 @@
 namespace zarn::media {
 namespace {
 
+constexpr int CAST_TTL = 14400;
+
 constexpr size_t MOST_OF_ONE_USER = 500;
 
 struct CastToken {

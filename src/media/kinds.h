@@ -4,7 +4,18 @@
 #include <string>
 #include <string_view>
 
+#include "core/constants.h"
+
 namespace zarn::media {
+
+inline constexpr TextSet VIDEO_EXTS{".ogv", ".3gp", ".mp4", ".m4v", ".mov", ".mpeg", ".avi",
+                                    ".mpg", ".ogg", ".flv", ".wmv", ".mkv", ".ts",   ".webm"};
+inline constexpr TextSet CAST_EXTS{".mp4", ".m4v", ".m3u8", ".mkv", ".mpd", ".webm"};
+inline constexpr TextSet IMAGE_EXTS{".avif", ".jpeg", ".jpg", ".png", ".webp",
+                                    ".gif",  ".svg",  ".bmp", ".ico"};
+inline constexpr TextSet AUDIO_EXTS{".m4a", ".aac", ".wav", ".mp3", ".flac", ".opus", ".oga"};
+inline constexpr TextSet SUB_EXTS{".srt", ".vtt"};
+inline constexpr auto PREVIEW_EXTS = IMAGE_EXTS + AUDIO_EXTS + TextSet{".pdf"};
 
 std::string extension_of(std::string_view name);  // ".mkv" of "Films/Alien.MKV"; "" for ".mkv"
 

@@ -15,6 +15,11 @@
 namespace zarn::media {
 namespace {
 
+constexpr TextMap<3> STREAM_FETCH_HEADERS{
+    {{"User-Agent", "VLC/3.0.20 LibVLC/3.0.20"}, {"Accept", "*/*"}, {"Icy-MetaData", "1"}}};
+constexpr TextSet HLS_CTS{"application/vnd.apple.mpegurl", "audio/mpegurl", "application/x-mpegurl",
+                          "audio/x-mpegurl"};
+
 constexpr double RELAY_SILENCE = 6;  // seconds of the source; a viewer may pause for longer
 constexpr double CHECK_SILENCE = 5;
 // A source must not hold a thread for hours with a byte now and then, nor fill the memory with

@@ -10,6 +10,8 @@
 namespace zarn::media {
 namespace {
 
+constexpr int STREAM_REF_TTL = 21600;
+
 constexpr int64_t CLOCK_SKEW = 60;  // seconds that a reference may seem to come from the future
 
 std::string stream_key() {

@@ -18,6 +18,8 @@
 namespace zarn::media {
 namespace {
 
+constexpr int STREAM_LINKS_MAX = 200;
+
 constexpr size_t NAME_MAX_LENGTH = 60, URL_MAX_LENGTH = 500;
 
 void for_administrators() {

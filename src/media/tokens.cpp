@@ -10,6 +10,8 @@
 namespace zarn::media {
 namespace {
 
+constexpr int MEDIA_TTL = 21600;
+
 constexpr const char* PURPOSE = "zarn-media";
 
 }  // namespace

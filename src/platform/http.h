@@ -135,7 +135,7 @@ class Request {
     const std::string& text(size_t most = 16 << 20);  // 413 beyond `most`
     std::string take_text(size_t most);      // the same, once: a large one isn't kept here, too
     json body_json(size_t most = 16 << 20);  // whatever the content type; null if not JSON
-    // The first file of that field, spooled to an unlinked file; others are passed over. `admit`
+    // The one file of the form, spooled to an unlinked file; any other one is refused. `admit`
     // hears how large it becomes before each piece is written, and throws when that is too much.
     using Admit = std::function<void(uint64_t size)>;
     std::optional<FilePart> file(std::string_view field, const Admit& admit = {});

@@ -157,7 +157,10 @@ const Values& Request::form() {
 std::optional<FilePart> Request::file(std::string_view field, const Admit& admit) {
     std::optional<FilePart> file;
     receive([&](const FilePart& part) -> PartWriter {
-        if (file || part.field != field) return {};
+        if (file || part.field != field) {
+            if (!part.filename.empty()) fail(400);  // nobody would look at it
+            return {};
+        }
         file = {part.field, part.filename, part.content_type, new_spool(spool_folder())};
         return [&](std::string_view piece) {
             if (admit) admit(file->spool.size + piece.size());

@@ -16,6 +16,8 @@
 namespace zarn::scheduler {
 namespace {
 
+constexpr TextSet JOB_FAIL_STATUSES{"exit-code", "timeout", "oom-kill", "error"};
+
 struct SentMails {
     std::mutex lock;
     std::map<std::string, double> last;  // by job, on the steady clock

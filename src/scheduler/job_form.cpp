@@ -23,6 +23,8 @@
 namespace zarn::scheduler {
 namespace {
 
+constexpr TextSet SCHED_TYPES{"daily", "weekly", "monthly", "once", "cron"};
+
 // --- The form ---
 
 std::string today() {

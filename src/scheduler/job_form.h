@@ -7,6 +7,8 @@
 
 namespace zarn::scheduler {
 
+constexpr int JOBS_PER_OWNER = 25;
+
 Response scheduler_new();                         // GET /scheduler/new
 Response scheduler_edit(const std::string& jid);  // GET /scheduler/edit/<jid>
 Response scheduler_save();                        // POST /scheduler/save

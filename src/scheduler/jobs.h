@@ -5,9 +5,13 @@
 #include <string>
 #include <vector>
 
+#include "core/constants.h"
 #include "core/db.h"
 
 namespace zarn::scheduler {
+
+constexpr int64_t JOB_SCRIPT_MAX = 524288;
+inline constexpr TextMap<2> JOB_INTERPS{{{"python3", "/usr/bin/python3"}, {"sh", "/bin/sh"}}};
 
 struct Job {  // its members are the columns; times are seconds since the epoch
     std::string id, owner, name;

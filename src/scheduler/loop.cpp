@@ -20,6 +20,9 @@
 namespace zarn::scheduler {
 namespace {
 
+constexpr int SCHED_TICK = 30;
+constexpr int SCHED_BOOT_GRACE = 300;
+
 bool is_due(const Job& job, double now) {
     return job.enabled && job.next_run && *job.next_run <= now;
 }

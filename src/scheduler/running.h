@@ -8,6 +8,8 @@
 
 namespace zarn::scheduler {
 
+constexpr int SCHED_MAX_CONCURRENT = 2;
+
 enum class Slot { taken, is_running, none_free };
 Slot take_slot(const Job& job);
 void free_slot(const std::string& id);

@@ -8,6 +8,8 @@
 
 namespace zarn::scheduler {
 
+constexpr int JOB_LOG_MAX = 65536;  // characters kept of a run's output
+
 // Statuses: "ok", "exit-code", "timeout", "oom-kill", "error" (of ours, or a broken limit), and
 // "skipped" for a run that never began because the owner's quota is used up.
 struct JobRun {

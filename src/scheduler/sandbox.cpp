@@ -11,11 +11,21 @@
 #include "platform/log.h"
 #include "platform/process.h"
 #include "platform/text.h"
+#include "scheduler/running.h"
 #include "storage/groups.h"
 #include "storage/owners.h"
 
 namespace zarn::scheduler {
 namespace {
+
+constexpr int JOB_TASKS_MAX = 64;
+// Where things appear inside the sandbox.
+constexpr const char* JOB_LIBS_MNT = "/joblibs";
+constexpr const char* JOB_MNT_SCRIPT = "/script";
+constexpr const char* JOB_MNT_OUT = "/output";
+constexpr const char* JOB_MNT_WORK = "/work";
+constexpr const char* JOB_MNT_STATE = "/state";
+constexpr const char* DBUS_SYSTEM_SOCK = "/run/dbus/system_bus_socket";
 
 constexpr const char* PYTHON_VERSION = "3.13";  // of the appliance
 

@@ -19,6 +19,10 @@
 namespace zarn::scheduler {
 namespace {
 
+constexpr int64_t JOB_OUT_MAX = 33554432;
+constexpr int64_t JOB_FREE_FLOOR = 536870912;  // less free space than this stops a run
+constexpr uint64_t JOB_FREE_FILES = 10000;     // or room for fewer files
+
 struct Free {
     uint64_t bytes = 0, files = 0;
 };

@@ -11,6 +11,8 @@
 
 namespace zarn::scheduler {
 
+constexpr int64_t JOB_STATE_MAX = 33554432;
+
 struct Watched {
     Job job;
     std::string run_folder, state_folder;

@@ -54,7 +54,7 @@ void apply_list() {
     if (!bad.empty() || list.empty()) return refuse_list(bad);
     const auto [token, error] = host::fw_apply_with_deadman(list, web::client_ip());
     if (token.empty()) return apply_failed(error);
-    throw Answered{web::page("FW_CONFIRM", {{"token", token}, {"secs", FW_REVERT_SECS}})};
+    throw Answered{web::page("FW_CONFIRM", {{"token", token}, {"secs", host::FW_REVERT_SECS}})};
 }
 
 json_object certificate_values() {

@@ -128,7 +128,7 @@ void save_network() {
     throw Answered{
         web::page("NET_CONFIRM",
                   {{"token", change.token},
-                   {"secs", NET_REVERT_SECS},
+                   {"secs", host::NET_REVERT_SECS},
                    {"mode", wanted.mode},
                    {"port", WEB_HTTPS_PORT},
                    {"new_base", change.new_ip.empty() ? "" : accounts::base_for(change.new_ip)},

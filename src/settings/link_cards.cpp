@@ -88,8 +88,9 @@ void save_public_port() {
 }
 
 void save_upload_links() {
-    double hours = parse_real(sent("upload_link_hours")).value_or(UPLOAD_HOURS_DEFAULT);
-    if (!(hours <= UPLOAD_LINK_MAX_HOURS)) hours = UPLOAD_LINK_MAX_HOURS;  // "nan", too
+    double hours = parse_real(sent("upload_link_hours")).value_or(files::UPLOAD_HOURS_DEFAULT);
+    if (!(hours <= files::UPLOAD_LINK_MAX_HOURS))
+        hours = files::UPLOAD_LINK_MAX_HOURS;  // "nan", too
     hours = std::max(hours, 1.0);
     const bool on = ticked("upload_links_enable");
     CONFIG.update([&](json_object& all) {

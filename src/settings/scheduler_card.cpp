@@ -24,13 +24,14 @@ struct Limit {
     int scheduler::Limits::*value;
 };
 constexpr Limit LIMITS[] = {
-    {"job_timeout_s", "sch_lim_timeout", "", JOB_TIMEOUT_MIN, JOB_TIMEOUT_MAX,
+    {"job_timeout_s", "sch_lim_timeout", "", scheduler::JOB_TIMEOUT_MIN, scheduler::JOB_TIMEOUT_MAX,
      &scheduler::Limits::timeout_s},
-    {"job_mem_mb", "sch_lim_mem", "", JOB_MEM_MIN, JOB_MEM_MAX, &scheduler::Limits::mem_mb},
-    {"job_cpu_pct", "sch_lim_cpu", "sch_lim_cpu_note", JOB_CPU_MIN, JOB_CPU_MAX,
-     &scheduler::Limits::cpu_pct},
-    {"job_runs_keep", "sch_lim_runs", "sch_lim_runs_note", JOB_RUNS_KEEP_MIN, JOB_RUNS_KEEP_MAX,
-     &scheduler::Limits::runs_keep},
+    {"job_mem_mb", "sch_lim_mem", "", scheduler::JOB_MEM_MIN, scheduler::JOB_MEM_MAX,
+     &scheduler::Limits::mem_mb},
+    {"job_cpu_pct", "sch_lim_cpu", "sch_lim_cpu_note", scheduler::JOB_CPU_MIN,
+     scheduler::JOB_CPU_MAX, &scheduler::Limits::cpu_pct},
+    {"job_runs_keep", "sch_lim_runs", "sch_lim_runs_note", scheduler::JOB_RUNS_KEEP_MIN,
+     scheduler::JOB_RUNS_KEEP_MAX, &scheduler::Limits::runs_keep},
 };
 
 void set(const char* key, bool on) {
@@ -40,14 +41,14 @@ void set(const char* key, bool on) {
 
 std::string out_of_bounds() {
     const auto number = [](int value) { return std::to_string(value); };
-    return fill(t("sch_lim_bad"), {{"ta", number(JOB_TIMEOUT_MIN)},
-                                   {"tb", number(JOB_TIMEOUT_MAX)},
-                                   {"ma", number(JOB_MEM_MIN)},
-                                   {"mb", number(JOB_MEM_MAX)},
-                                   {"ca", number(JOB_CPU_MIN)},
-                                   {"cb", number(JOB_CPU_MAX)},
-                                   {"ra", number(JOB_RUNS_KEEP_MIN)},
-                                   {"rb", number(JOB_RUNS_KEEP_MAX)}});
+    return fill(t("sch_lim_bad"), {{"ta", number(scheduler::JOB_TIMEOUT_MIN)},
+                                   {"tb", number(scheduler::JOB_TIMEOUT_MAX)},
+                                   {"ma", number(scheduler::JOB_MEM_MIN)},
+                                   {"mb", number(scheduler::JOB_MEM_MAX)},
+                                   {"ca", number(scheduler::JOB_CPU_MIN)},
+                                   {"cb", number(scheduler::JOB_CPU_MAX)},
+                                   {"ra", number(scheduler::JOB_RUNS_KEEP_MIN)},
+                                   {"rb", number(scheduler::JOB_RUNS_KEEP_MAX)}});
 }
 
 json_object scheduler_values() {

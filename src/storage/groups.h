@@ -11,6 +11,8 @@
 
 namespace zarn::storage {
 
+constexpr const char* FTP_GROUP = "ftpbackup";
+
 std::string tenant_group(const std::string& tenant);  // only the name
 std::optional<gid_t> group_id(const std::string& group);
 bool group_exists(const std::string& group);

@@ -14,6 +14,8 @@
 
 namespace zarn::storage {
 
+constexpr int QUOTA_SWEEP_SECS = 120;
+
 struct Usage {
     uint64_t bytes = 0;  // apparent sizes, of the entries themselves where they are links
     uint64_t files = 0;  // everything but folders

@@ -8,6 +8,8 @@
 
 namespace zarn::storage {
 
+constexpr const char* VAULT_SUFFIX = ".vault";
+
 // For an empty name the path holds a NUL, which every file function refuses.
 std::string vault_dir_for(std::string_view username);
 

@@ -16,6 +16,8 @@
 namespace zarn::update {
 namespace {
 
+constexpr int UPDATE_CHECK_EVERY = 86400;
+
 constexpr unsigned LOOK_EVERY = 21600;
 constexpr size_t NOTES_KEPT = 2000;
 

@@ -29,21 +29,20 @@ struct OverQuota {
 
 // Those whose home alone fits their quota, but not together with their vault.
 std::vector<OverQuota> over_by_their_vault() {
-    std::vector<OverQuota> limited;
+    std::vector<std::pair<std::string, uint64_t>> limited;
     std::vector<std::string> folders;
     for (const std::string& tenant : accounts::tenant_names()) {
         const uint64_t cap = storage::user_quota_bytes(tenant);
         if (!cap) continue;
-        limited.push_back({tenant, storage::copies_size(tenant), cap});
+        limited.emplace_back(tenant, cap);
         folders.push_back(join_path(STORAGE_ROOT, tenant));
         folders.push_back(storage::vault_dir_for(tenant));
     }
     const auto sizes = storage::usage_of(folders, storage::Age::now);
     std::vector<OverQuota> found;
     for (size_t i = 0; i < limited.size(); i++) {
-        auto [tenant, copies, cap] = limited[i];
-        const uint64_t home = sizes[2 * i].bytes, whole = sizes[2 * i + 1].bytes;
-        const uint64_t vault = whole - std::min(whole, copies);
+        const auto& [tenant, cap] = limited[i];
+        const uint64_t home = sizes[2 * i].bytes, vault = sizes[2 * i + 1].bytes;
         if (home <= cap && cap < home + vault) found.push_back({tenant, vault, cap});
     }
     return found;

@@ -15,6 +15,8 @@
 namespace zarn::update {
 namespace {
 
+constexpr int64_t UPDATE_MAX_BYTES = 419430400;
+
 constexpr size_t PIECE = 1 << 18;
 constexpr const char* PROGRAM = "zarnstorage";
 

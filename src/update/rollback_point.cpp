@@ -19,6 +19,8 @@
 namespace zarn::update {
 namespace {
 
+constexpr int UPDATE_FINALIZE_MAX = 1800;
+
 // The next update may begin while the last one is still being finished: only one of them at a time
 // moves program folders.
 std::mutex folders_lock;

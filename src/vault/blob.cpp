@@ -10,7 +10,8 @@
 namespace zarn::vault {
 namespace {
 
-constexpr std::string_view VAULT_MAGIC = "ZVLT2", VAULT_MAGIC_V1 = "ZVLT1";
+constexpr std::string_view VAULT_MAGIC = "ZVLT2";
+constexpr std::string_view VAULT_MAGIC_V1 = "ZVLT1";  // still read
 constexpr size_t NONCE = 12, WRAPPED_KEY = 32 + GCM_TAG, LENGTH = 4;
 constexpr size_t HEADER = VAULT_MAGIC.size() + NONCE + WRAPPED_KEY;
 constexpr uint32_t END_OF_V1 = 0xFFFFFFFF;

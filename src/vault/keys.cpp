@@ -13,7 +13,8 @@
 namespace zarn::vault {
 namespace {
 
-constexpr double VAULT_TTL = 1800;
+constexpr double VAULT_TTL = 1800;  // an unlocked key in memory
+
 constexpr size_t NONCE = 12;
 constexpr ScryptCost COST{.n = 32768, .r = 8, .p = 1, .max_memory = 35651584};
 

@@ -72,7 +72,6 @@ void add_globals(Templates& to) {
     to.add_value("MIN_PASSWORD_LEN", MIN_PASSWORD_LEN);
     to.add_function("csrf_token", plain(csrf_token));
     to.add_function("my_email", plain(my_email));
-    to.add_value("CAST_NS", CAST_NS);
     to.add_function("session_timeout_on", plain(session_timeout_enabled));
     to.add_function("icon", lookup(icon));
     to.add_function("t", lookup(t));

@@ -11,6 +11,10 @@
 namespace zarn::web {
 namespace {
 
+constexpr int LOGIN_MAX_TRIES = 8;
+constexpr int LOGIN_WINDOW = 300;
+constexpr int LOGIN_LOCKOUT = 300;
+
 FailureTable& sign_ins() {
     static FailureTable& table = *new FailureTable(LOGIN_MAX_TRIES, LOGIN_WINDOW, LOGIN_LOCKOUT);
     return table;

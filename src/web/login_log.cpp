@@ -14,6 +14,8 @@
 namespace zarn::web {
 namespace {
 
+constexpr TextSet LOCAL_IPS{"::1", "127.0.0.1", "localhost"};
+
 constexpr size_t AGENT_LENGTH = 280;
 
 struct Sign {

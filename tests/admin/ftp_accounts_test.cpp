@@ -2,6 +2,7 @@
 
 #include "admin/fixture.h"
 #include "admin/ftp.h"
+#include "admin/ftp_accounts.h"
 
 namespace zarn::admin {
 namespace {

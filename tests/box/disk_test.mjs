@@ -64,7 +64,7 @@ test("a box with trouble", async (t) => {
   await t.test("its disk is full to the last byte, and then isn't any more", async () => {
     shell("cat /dev/zero >/disk/filler 2>/dev/null || true");
     await page.goto("/browse/acme-nas");
-    assert.match(await upload(page, big), /The disk is full[^]*✗/);
+    assert.match(await upload(page, big), /✗[^]*The disk is full/);
     assert.notEqual(ftp(account, `put ${big}`), 0);
     await newTenant("late");
     await admin.waitForSelector("text=The disk is full");

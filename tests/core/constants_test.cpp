@@ -57,13 +57,6 @@ TEST(Constants, PatternsMatchWholeTexts) {
     }
 }
 
-TEST(Constants, PreviewsHoldNoVideo) {
-    for (auto extension : {".pdf", ".png", ".mp3"}) EXPECT_TRUE(PREVIEW_EXTS.contains(extension));
-    for (auto extension : VIDEO_EXTS) EXPECT_FALSE(PREVIEW_EXTS.contains(extension));
-    EXPECT_EQ(URL_EXT.get("image/webp"), ".webp");
-    EXPECT_EQ(URL_EXT.get("text/html"), "");
-}
-
 class Environment : public ::testing::Test {
   protected:
     void set(const char* name, const std::string& value) {

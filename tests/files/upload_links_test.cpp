@@ -240,7 +240,16 @@ TEST_F(UploadLinks, LockOutWhoGuessesTheirPassword) {
     EXPECT_EQ(told(locked), "429 locked");
     EXPECT_NEAR(double(int_of(member(locked.as_json(), "retry_after"))), 297, 3);
     EXPECT_EQ(send(link, "a.txt", "x", right), "429 locked");
-    EXPECT_EQ(told(guest.post(other + "/check", {}, wrong)), "401 pw");
+    std::atomic<int> guesses = 0;
+    {
+        std::vector<std::jthread> burst;
+        for (int i = 0; i < 6; i++)
+            burst.emplace_back([&, client = guest]() mutable {
+                for (int n = 0; n < 4; n++)
+                    guesses += told(client.post(other + "/check", {}, wrong)) == "401 pw";
+            });
+    }
+    EXPECT_EQ(guesses, 10);
     Client neighbour = guest;
     neighbour.address = "192.0.2.7";
     EXPECT_EQ(told(neighbour.post(link + "/check", {}, right)), "200 ");

@@ -5,6 +5,7 @@
 
 #include "core/constants.h"
 #include "core/db.h"
+#include "media/cast.h"
 #include "media/cast_records.h"
 #include "media/tokens.h"
 #include "platform/clock.h"

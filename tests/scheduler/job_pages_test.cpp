@@ -4,6 +4,7 @@
 #include "core/constants.h"
 #include "platform/files.h"
 #include "platform/text.h"
+#include "scheduler/jobs.h"
 #include "storage/path_tokens.h"
 #include "support/panel.h"
 

@@ -1,6 +1,7 @@
 // Whole runs, in namespaces that stand in for the service manager's sandbox
 // (scripts/stand-in-unit).
 #include "scheduler/run.h"
+#include "scheduler/job_form.h"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
@@ -18,6 +19,7 @@
 #include "scheduler/running.h"
 #include "scheduler/runs.h"
 #include "scheduler/units.h"
+#include "storage/groups.h"
 #include "storage/owners.h"
 #include "support/mail_server.h"
 
@@ -115,7 +117,8 @@ TEST_F(Runs, DeliverWhatAPastedScriptMakes) {
 
 TEST_F(Runs, WorkAsTheAccountThatOwnsTheFolder) {
     make_folders(at("alice/nas"));
-    ASSERT_TRUE(run({"useradd", "-M", "-d", at("alice/nas"), "-g", FTP_GROUP, "alice-nas"}).ok());
+    ASSERT_TRUE(
+        run({"useradd", "-M", "-d", at("alice/nas"), "-g", storage::FTP_GROUP, "alice-nas"}).ok());
     storage::userlist_add("alice-nas");
     const JobRun result = start("id -un; mkdir sub; echo 1 >sub/a", {.output = "nas/daily"});
     EXPECT_TRUE(result.out.starts_with("alice-nas\n")) << result.out << result.err;

@@ -51,7 +51,8 @@ struct Accounts : ::testing::Test {
     void account(const std::string& name, const std::string& home) {
         make_folders(at(home));
         ASSERT_TRUE(
-            run({"useradd", "-M", "-d", at(home), "-s", NOLOGIN, "-g", FTP_GROUP, name}).ok());
+            run({"useradd", "-M", "-d", at(home), "-s", NOLOGIN, "-g", storage::FTP_GROUP, name})
+                .ok());
         storage::userlist_add(name);
         made_.push_back(name);
     }

@@ -1,4 +1,5 @@
 #include "update/repairs.h"
+#include "storage/groups.h"
 
 #include <gtest/gtest.h>
 #include <pwd.h>
@@ -144,7 +145,7 @@ TEST_F(Repairs, GiveBackWhatRootMadeInPeoplesHomes) {
     for (const auto& [name, home] : {std::pair<std::string, std::string>{"carol-nas", outer},
                                      {"carol-pc", inner},
                                      {"elsewhere", folder.path}}) {
-        ASSERT_TRUE(run({"useradd", "-M", "-d", home, "-g", FTP_GROUP, name}).ok());
+        ASSERT_TRUE(run({"useradd", "-M", "-d", home, "-g", storage::FTP_GROUP, name}).ok());
         storage::userlist_add(name);
     }
     const auto id = [](const char* name) { return ::getpwnam(name)->pw_uid; };

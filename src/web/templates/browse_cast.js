@@ -184,7 +184,7 @@ const listenToTv = () => {
   const session = tvSession();
   if (!session || heard.has(session)) return;
   heard.add(session);
-  session.addMessageListener({{ CAST_NS|tojson }}, (_, message) => {
+  session.addMessageListener({{ cast_namespace()|tojson }}, (_, message) => {
     const said = typeof message === "string" ? JSON.parse(message) : message;
     if (said.type === "state") tvSays(said);
     if (said.type !== "diag") return;

@@ -13,7 +13,7 @@ const tvSession = () => window.cast?.framework?.CastContext.getInstance().getCur
 // The casting service's own receiver doesn't know our messages: there they are lost, and nothing else.
 const tellTv = async (message) => {
   try {
-    await tvSession()?.sendMessage({{ CAST_NS|tojson }}, message);
+    await tvSession()?.sendMessage({{ cast_namespace()|tojson }}, message);
   } catch {}
 };
 
