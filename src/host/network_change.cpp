@@ -107,6 +107,7 @@ void restart_network(const std::string& iface) {
     attempt({"systemctl", "stop", format("ifup@%s.service", unit)});
     attempt({"ip", "-4", "addr", "flush", "dev", iface});
     attempt({"systemctl", "restart", "networking"});
+    attempt({"ifup", iface});  // the restart leaves out what it hadn't started itself
 }
 
 void in_background(const std::string& name, std::chrono::milliseconds after,

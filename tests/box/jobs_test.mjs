@@ -66,7 +66,7 @@ test("scheduled jobs", async (t) => {
     await start(acme, "curious", `
       for place in /storage /etc/quenlo /opt/zarnstorage /run/dbus /home /root /proc/1/root; do ls -A $place && echo; done 2>/dev/null
       cat /etc/quenlo/app.db /etc/vsftpd.userlist /etc/shadow 2>/dev/null
-      cat /proc/[0-9]*/cmdline /proc/[0-9]*/environ /proc/[0-9]*/root/output/begun 2>/dev/null | tr '\\0' ' ' | grep -o 'sleep 4000\\|secret\\|zarnstorage'
+      cat /proc/[0-9]*/cmdline /proc/[0-9]*/environ /proc/[0-9]*/root/output/begun 2>/dev/null | tr '\\0' ' ' | grep -o '[s]leep 4000\\|[s]ecret\\|[z]arnstorage'
       cut -d: -f1 /etc/passwd
       kill -9 -1 2>/dev/null
       echo alone`);

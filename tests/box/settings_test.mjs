@@ -43,10 +43,16 @@ const CERTBOT = `#!/bin/sh
 mkdir -p /etc/letsencrypt/live/${domain}
 cd /etc/letsencrypt/live/${domain}
 openssl req -x509 -newkey rsa:2048 -noenc -days 90 -subj /CN=${domain} -keyout privkey.pem -out fullchain.pem`;
+// A container may not set the clock that it shares with its host.
+const DATE = `#!/bin/sh
+[ "$1" != -s ] || exec sh -c 'echo "$*" >/run/clock-set' date "$@"
+exec /usr/bin/date.real "$@"`;
 
 test("every form of the settings page", async (t) => {
   const page = await firstSignIn(install());
-  inside("sh", "-c", `cat >/usr/bin/certbot <<'END'\n${CERTBOT}\nEND\nchmod +x /usr/bin/certbot`);
+  inside("sh", "-c", `mv /usr/bin/date /usr/bin/date.real
+    cat >/usr/bin/certbot <<'END'\n${CERTBOT}\nEND\ncat >/usr/bin/date <<'END'\n${DATE}\nEND
+    chmod +x /usr/bin/certbot /usr/bin/date`);
 
   // Fills in a form, sends it and waits for a text on the page that comes.
   const send = async (name, fields, text) => {
@@ -77,7 +83,7 @@ test("every form of the settings page", async (t) => {
     ["letsencrypt", { domain, email: "me@box.example" }, "Certificate issued & auto-renew scheduled. certificate deployed to Apache + vsftpd.",
      () => assert.match(run("sh", "-c", `openssl s_client -connect ${address}:8443 </dev/null 2>/dev/null`), /CN ?= ?box\.example/)],
     ["ftptls", { allow_plain_ftp: true }, "Plaintext FTP is now allowed",
-     () => assert.match(run("curl", "-sv", "--stderr", "-", "-m", "5", `ftp://nobody:x@${address}/`, "-o", "/dev/null", "--fail-early").toString(), /331/)],
+     () => assert.match(run("sh", "-c", `curl -sv -m 5 ftp://nobody:x@${address}/ 2>&1 || true`), /^< 530 Permission denied/m)],
     ["smtp", { host: outside, port: "2525", security: "none", from: "box@box.example" }, "Mail settings saved."],
     ["smtptest", { to: "you@box.example" }, "Test email sent to you@box.example.", () => assert.match(mails.join(), /This is a test email from ZarnStorage/)],
     ["cast", { cast_app_id: "ABCD1234" }, "Cast settings saved."],
@@ -97,7 +103,8 @@ test("every form of the settings page", async (t) => {
      () => assert.match(inside("date", "+%Z"), /^EES?T$/m)],
     ["ntp", { ntp1: outside, ntp2: "", ntp3: "" }, "Time servers verified and saved.",
      () => assert.match(inside("cat", "/etc/openntpd/ntpd.conf"), /^servers 10\.77\.0\.1$/m)],
-    ["ntpsync", {}, "Clock sync forced from the time servers."],
+    ["ntpsync", {}, "Clock sync forced from the time servers.",
+     () => assert.ok(Math.abs(inside("cat", "/run/clock-set").match(/^-s @(\d+)$/m)[1] - Date.now() / 1000) < 60)],
   ]) await t.test(name, async () => {
     await send(name, fields, text);
     await effect?.();
@@ -108,6 +115,12 @@ test("every form of the settings page", async (t) => {
     await page.waitForURL("**/settings");
     for (const tool of ["iptables", "ip6tables"]) assert.match(inside(tool, "-S", "INPUT"), /-P INPUT DROP/);
   });
+  await t.test("after a restart the page shows the same", async () => {
+    const before = await shown();
+    inside("systemctl", "restart", "quenlo");
+    run("curl", "-sSkf", "--retry", "20", "--retry-all-errors", "--retry-delay", "1", `${url}/healthz`);
+    assert.deepEqual(await shown(), before);
+  });
   await t.test("a new address confirms itself, over itself or over a name that stays", async () => {
     await page.goto("/settings");
     await page.check("#network [value=static]");
@@ -116,12 +129,6 @@ test("every form of the settings page", async (t) => {
     await page.waitForSelector("text=Network settings confirmed", { timeout: 60e3 });
     assert.equal(new URL(page.url()).hostname, later);
     assert.match(inside("ip", "addr", "show", "host0"), /10\.77\.0\.4\/24/);
-  });
-  await t.test("after a restart the page shows the same", async () => {
-    const before = await shown();
-    inside("systemctl", "restart", "quenlo");
-    run("curl", "-sSkf", "--retry", "20", "--retry-all-errors", "--retry-delay", "1", `${url}/healthz`);
-    assert.deepEqual(await shown(), before);
   });
 });
 test.after(async () => {
