@@ -94,7 +94,7 @@ test("a box with trouble", async (t) => {
       await admin.goto("/");
       await admin.waitForSelector(".alert b:text-is('/storage')");
       assert.match(await (await admin.goto("/browse/")).text(), /filepick/);
-      assert.match(await upload(admin, small), /Its disk is missing[^]*✗/);
+      assert.match(await upload(admin, small), /✗[^]*Its disk is missing/);
       assert.notEqual(ftp(account, `put ${small}`), 0);
       assert.equal(shell("ls /storage"), "");
     }
