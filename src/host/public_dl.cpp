@@ -43,7 +43,7 @@ Listen {port}
     RewriteCond %{REQUEST_URI} !^/api/pw/[a-z0-9]+$
     RewriteRule ^ - [F]
     LimitRequestBody 0
-    RequestReadTimeout header=20-40,MinRate=500 body=60,MinRate=1
+    RequestReadTimeout header=20-40,MinRate=500 body=20,MinRate=500
     SetEnvIf Request_URI ^/dl/ no-gzip
     RequestHeader set X-Forwarded-Proto "https"
     RequestHeader set X-Forwarded-Port "{port}"
