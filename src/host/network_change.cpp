@@ -110,6 +110,28 @@ void restart_network(const std::string& iface) {
     attempt({"ifup", iface});  // the restart leaves out what it hadn't started itself
 }
 
+// Of an interface that ifupdown hasn't brought up: what it loses with a change, nobody else gives
+// back. Null for all others.
+json address_to_keep(const std::string& iface) {
+    constexpr const char* BROUGHT_UP = "/run/network/ifstate";
+    if (is_file(BROUGHT_UP))
+        for (const std::string& line : split(read_file(BROUGHT_UP), "\n"))
+            if (line.starts_with(iface + "=")) return nullptr;
+    const NetStatus now = net_status();
+    if (now.iface != iface || now.ip.empty()) return nullptr;
+    return json_object{{"ip", now.ip}, {"gateway", now.gateway}};
+}
+
+void go_back(const json& marker) {
+    const std::string iface = text_of(member(marker, "iface"));
+    restart_network(iface);
+    const json kept = member(marker, "keep");
+    if (!truthy(kept)) return;
+    attempt({"ip", "addr", "replace", text_of(member(kept, "ip")), "dev", iface});
+    if (const std::string gateway = text_of(member(kept, "gateway")); !gateway.empty())
+        attempt({"ip", "route", "replace", "default", "via", gateway, "dev", iface});
+}
+
 void in_background(const std::string& name, std::chrono::milliseconds after,
                    std::function<void()> work) {
     start_thread(name, [after, work = std::move(work)] {
@@ -140,7 +162,11 @@ NetChange net_apply_with_deadman(const NetConfig& config) {
         try {
             if (!replaces) save_copies();
             write_marker(json_object{
-                {"token", token}, {"iface", config.iface}, {"mode", config.mode}, {"ts", now()}});
+                {"token", token},
+                {"iface", config.iface},
+                {"mode", config.mode},
+                {"ts", now()},
+                {"keep", replaces ? member(waiting, "keep") : address_to_keep(config.iface)}});
             replace_file(NET_CONF, net_render(config));
         } catch (const OsError& error) {
             try {  // the marker last: without it nobody reverts what stays of the change
@@ -168,11 +194,11 @@ NetChange net_apply_with_deadman(const NetConfig& config) {
 }
 
 bool net_revert(const std::string& token) {
-    std::string iface;
+    json marker;
     {
         std::lock_guard hold(change.lock);
         if (token != change.token) return true;
-        iface = text_of(member(read_marker(), "iface"));
+        marker = read_marker();
         try {
             restore_copies();
             remove_file(NET_MARKER);
@@ -182,7 +208,7 @@ bool net_revert(const std::string& token) {
         }
         change.token.clear();
     }
-    restart_network(iface);
+    go_back(marker);
     log_warning("network: no confirmation within %ds — reverted", NET_REVERT_SECS);
     return true;
 }
@@ -216,7 +242,7 @@ void net_restore_on_boot() {
     try {
         if (lstat_of(NET_BAK)) {
             restore_copies();
-            restart_network(text_of(member(marker, "iface")));
+            go_back(marker);
             log_warning("network: reverted an unconfirmed change at boot");
         }
         remove_file(NET_MARKER);

@@ -77,6 +77,16 @@ TEST_F(Network, AChangeRevertsToWhatWasConfirmedLast) {
     EXPECT_FALSE(net_confirm(second.token));
 }
 
+TEST_F(Network, AnAddressThatNobodyElseGivesBackReturnsWithTheRevert) {
+    const auto change = net_apply_with_deadman(FIXED);
+    for (int left = 100; net_status().ip != "" && left; left--) usleep(100'000);
+    ASSERT_EQ(net_status().ip, "") << "the network never restarted";
+    usleep(500'000);  // it still does
+    net_revert(change.token);
+    EXPECT_EQ(net_status().ip, "192.0.2.10/24");
+    EXPECT_EQ(net_status().gateway, "192.0.2.1");
+}
+
 TEST_F(Network, AConfirmedChangeStays) {
     replace_file(NET_BAK, "left by an earlier change\n");
     const auto change = net_apply_with_deadman(FIXED);
