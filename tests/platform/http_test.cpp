@@ -125,16 +125,19 @@ const std::string MULTIPART = "multipart/form-data; boundary=\"--b: d\"";
 const std::string TRICKY =
     std::string("\r\n----b: \r\n--\0\r\r\n----b:", 23) + std::string(3000, '\r');
 
-std::string multipart_body() {
+const std::string SECOND_FILE =
+    "----b: d\r\nContent-Disposition: form-data; name=g; "
+    "filename*=UTF-8''%C8%99.txt\r\n\r\nx\r\n";
+
+std::string multipart_body(const std::string& second = "") {
     return "ignored\r\n----b: d\r\nContent-Disposition: form-data; name=\"a\"\r\n\r\n1\r\n"
            "----b: d  \r\ncontent-disposition: form-data; name=\"f\"; filename=\"a "
            "\\\"ș\\\";%22b.txt%0D%0A%\"\r\n"
            "Content-Type: text/x\r\n\r\n" +
            TRICKY +
            "\r\n"
-           "----b: d\r\nContent-Disposition: form-data; name=\"f\"; filename=\"\"\r\n\r\n\r\n"
-           "----b: d\r\nContent-Disposition: form-data; name=g; "
-           "filename*=UTF-8''%C8%99.txt\r\n\r\nx\r\n"
+           "----b: d\r\nContent-Disposition: form-data; name=\"f\"; filename=\"\"\r\n\r\n\r\n" +
+           second +
            "----b: d\r\nContent-Disposition: form-data; name=\"a\"\r\n\r\n\r\n----b: "
            "d--\r\nignored";
 }
@@ -148,9 +151,9 @@ TEST(Multipart, ComesOutTheSameHoweverItArrives) {
         EXPECT_EQ(file->content_type, "text/x");
         EXPECT_EQ(content(file->spool), TRICKY) << piece;
         EXPECT_EQ(request.form().all("a"), (std::vector<std::string>{"1", ""})) << piece;
-        EXPECT_EQ(with_body(MULTIPART, multipart_body(), piece).file("g")->filename, "ș.txt");
+        EXPECT_EQ(with_body(MULTIPART, SECOND_FILE + "----b: d--", piece).file("g")->filename,
+                  "ș.txt");
     }
-    EXPECT_FALSE(with_body(MULTIPART, multipart_body()).file("h"));
 }
 
 TEST(Multipart, TakesFilesInOnlyWhereTheyAreAskedForAndFit) {
@@ -162,12 +165,18 @@ TEST(Multipart, TakesFilesInOnlyWhereTheyAreAskedForAndFit) {
         "1\r\n----b: d--";
     EXPECT_EQ(with_body(MULTIPART, form).form().get("a"), "1");
 
+    // Another file than the one that is asked for would be lost without a word.
+    for (const char* field : {"f", "g", "h"})
+        EXPECT_EQ(status_of([&] { with_body(MULTIPART, multipart_body(SECOND_FILE)).file(field); }),
+                  400)
+            << field;
+
     const auto admit = [](uint64_t size) {
         if (size > 1000) fail(413);
     };
     EXPECT_EQ(status_of([&] { with_body(MULTIPART, multipart_body(), 100).file("f", admit); }),
               413);
-    EXPECT_TRUE(with_body(MULTIPART, multipart_body(), 100).file("g", admit));
+    EXPECT_TRUE(with_body(MULTIPART, SECOND_FILE + "----b: d--").file("g", admit));
 }
 
 // Somebody may empty the storage, or mount another disk in its place, while the panel runs.
@@ -198,7 +207,7 @@ TEST(Multipart, HandsFilePartsOverAsTheyArrive) {
     const PartWriter write = [&](std::string_view piece) {
         log += piece.empty() ? "<end>" : piece;
     };
-    Request request = with_body(MULTIPART, multipart_body(), 50);
+    Request request = with_body(MULTIPART, multipart_body(SECOND_FILE), 50);
     request.receive([&](const FilePart& part) {
         EXPECT_EQ(request.form().get("a"), "1");
         return part.filename.empty() ? PartWriter() : write;
