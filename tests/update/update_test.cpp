@@ -294,8 +294,13 @@ TEST_F(Updates, CanBeTakenBackUntilThePanelAnswers) {
     EXPECT_EQ(floor, format("\"%s\"", APP_VERSION));
     CONFIG.set("update_applied_max", "2.98");  // before somebody went back to this version
     install(APP_VERSION);
+    const std::string stuck = folder / "program.bak/stuck";
+    make_folders(stuck);
+    ASSERT_EQ(::mount("disk", stuck.c_str(), "tmpfs", 0, ""), 0);
     finalize_update();
     EXPECT_EQ(CONFIG.text("update_applied_max"), "2.98");
+    EXPECT_EQ(beside(), "program.old") << "the watchdog may put half a program back";
+    ASSERT_EQ(::umount((folder / "program.old/stuck").c_str()), 0);
 
     install("2.99");
     finalize_update();  // that one is another process's
