@@ -248,8 +248,16 @@ TEST_F(Updates, InstallWholeOrNotAtAll) {
     fails();  // nothing can take the place of a mounted disk
     ASSERT_EQ(::umount(program.c_str()), 0);
 
-    make_folders(INSTALL_DIR + ".bak/of/an/earlier/update");
-    do_self_update();
+    make_folders(program + ".bak/of/an/earlier/update");
+    std::atomic<bool> missing = false;
+    {
+        const std::jthread looking([&](const std::stop_token& end) {
+            while (!end.stop_requested())
+                if (!exists(program)) missing = true;
+        });
+        do_self_update();
+    }
+    EXPECT_FALSE(missing) << "a power cut may leave no program";
     EXPECT_EQ(update_progress().state, "restarting") << update_progress().error;
     EXPECT_EQ(installed(), "2.56");
     EXPECT_EQ(read_file(INSTALL_DIR + ".bak/zarnstorage"), "2.55");
