@@ -106,6 +106,13 @@ TEST_F(Repairs, BringTheHostUpToDate) {
     }
     EXPECT_EQ(read_file(VSFTPD_CONF), "local_umask=027");
     EXPECT_EQ(commands(), "systemctl daemon-reload\n") << "that ends a running backup";
+    payload("deploy/apache", "apply-web-redirects.sh", 0);
+    for (const auto& [had, has] : {std::pair{"listen=YES\n", "listen=YES\nmax_per_ip=0\n"},
+                                   {"max_per_ip=3\n", "max_per_ip=3\n"}}) {
+        replace_file(VSFTPD_CONF, had);
+        repair_room_for_clients();
+        EXPECT_EQ(read_file(VSFTPD_CONF), has);
+    }
     payload("deploy/watchdog/zarn-watchdog.dist", "zarn-watchdog", 3);
     EXPECT_THROW(repair_infra_refresh(), std::runtime_error);
 }
