@@ -15,6 +15,7 @@
 #include "platform/text.h"
 #include "storage/owners.h"
 #include "support/panel.h"
+#include "support/servers.h"
 
 namespace zarn::update {
 namespace {
@@ -63,16 +64,10 @@ TEST_F(Repairs, RunUntilTheyHaveSucceededOnce) {
     EXPECT_EQ(CONFIG.get("repairs_done"), json({"1.0-gone", "2-a"}));
     for (int i = 0; i < 2; i++) run_pending_repairs(repairs);
     EXPECT_EQ(runs, 3);
-    CONFIG.update([](json_object& all) {
-        all = db([](Db& d) {
-            return json_object{{"saved", d.one("SELECT value FROM settings WHERE key = "
-                                               "'repairs_done'")
-                                             ->
-                                             operator[](0)
-                                             .as_json()}};
-        });
+    const auto saved = db([](Db& d) {
+        return d.one("SELECT value FROM settings WHERE key = 'repairs_done'").value()[0].text();
     });
-    EXPECT_EQ(CONFIG.text("saved"), R"(["1.0-gone", "2-a", "2-b"])");
+    EXPECT_EQ(saved, R"(["1.0-gone", "2-a", "2-b"])");
 }
 
 TEST_F(Repairs, BringTheHostUpToDate) {
@@ -103,6 +98,21 @@ TEST_F(Repairs, BringTheHostUpToDate) {
     EXPECT_TRUE(is_file(std::string(TOOLS) + "/zarn-ntp-sync/more"));
     EXPECT_EQ(list_folder(TOOLS).size(), 2u);
     EXPECT_EQ(commands(), "systemctl daemon-reload\n");
+    replace_file(VSFTPD_CONF, "local_umask=022");
+    {
+        TestServer ftp([](Connection& client) { client.line(); }, "127.0.0.1", 21);
+        const Connection backup = connect_to(21);
+        repair_infra_refresh();
+    }
+    EXPECT_EQ(read_file(VSFTPD_CONF), "local_umask=027");
+    EXPECT_EQ(commands(), "systemctl daemon-reload\n") << "that ends a running backup";
+    payload("deploy/apache", "apply-web-redirects.sh", 0);
+    for (const auto& [had, has] : {std::pair{"listen=YES\n", "listen=YES\nmax_per_ip=0\n"},
+                                   {"max_per_ip=3\n", "max_per_ip=3\n"}}) {
+        replace_file(VSFTPD_CONF, had);
+        repair_room_for_clients();
+        EXPECT_EQ(read_file(VSFTPD_CONF), has);
+    }
     payload("deploy/watchdog/zarn-watchdog.dist", "zarn-watchdog", 3);
     EXPECT_THROW(repair_infra_refresh(), std::runtime_error);
 }

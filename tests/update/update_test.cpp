@@ -1,5 +1,6 @@
 // From the feed's signed text to an exchanged program folder.
 #include <gtest/gtest.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -171,6 +172,23 @@ TEST_F(Updates, UnpackNothingFromABadPackage) {
     EXPECT_NE(unpack(whole.substr(0, whole.size() / 2)), "");
     EXPECT_NE(unpack("no archive at all"), "");
     EXPECT_TRUE(list_folder(real_path(target)).empty());
+
+    replace_file(source / "large", std::string(2 << 20, 'x'));
+    ASSERT_EQ(::mount("disk", target.c_str(), "tmpfs", 0, "size=1m"), 0);
+    EXPECT_NE(unpack(packed(source.path, {}, {"large"})), "") << "only half of it has room";
+    ASSERT_EQ(::umount(target.c_str()), 0);
+}
+
+TEST_F(Updates, StopAPackageThatWouldFillTheDisk) {
+    const TestServer endless([](Connection& client) {
+        while (!client.line().empty()) continue;
+        client.write("HTTP/1.1 200 X\r\n\r\n");
+        const std::string piece(1 << 20, 'x');
+        for (int i = 0; i <= 400; i++) client.write(piece);
+    });
+    const std::string url = format("http://127.0.0.1:%d/", endless.port());
+    EXPECT_EQ(failure_of([&] { download_package(url, [](uint64_t) {}); }),
+              "package exceeds size cap");
 }
 
 TEST_F(Updates, GiveFilesToWhoHasTheirOwnersName) {
@@ -222,9 +240,24 @@ TEST_F(Updates, InstallWholeOrNotAtAll) {
     UPDATE_MARKER = folder / "missing/marker";  // nobody could take this update back
     fails();
     UPDATE_MARKER = marker;
+    const std::string& program = INSTALL_DIR;
+    make_folders(program + "/.git");
+    EXPECT_EQ(fails(), "refusing to overwrite a git checkout (" + program + ")");
+    remove_tree(real_path(program + "/.git"));
+    ASSERT_EQ(::mount(program.c_str(), program.c_str(), "", MS_BIND, ""), 0);
+    fails();  // nothing can take the place of a mounted disk
+    ASSERT_EQ(::umount(program.c_str()), 0);
 
-    make_folders(INSTALL_DIR + ".bak/of/an/earlier/update");
-    do_self_update();
+    make_folders(program + ".bak/of/an/earlier/update");
+    std::atomic<bool> missing = false;
+    {
+        const std::jthread looking([&](const std::stop_token& end) {
+            while (!end.stop_requested())
+                if (!exists(program)) missing = true;
+        });
+        do_self_update();
+    }
+    EXPECT_FALSE(missing) << "a power cut may leave no program";
     EXPECT_EQ(update_progress().state, "restarting") << update_progress().error;
     EXPECT_EQ(installed(), "2.56");
     EXPECT_EQ(read_file(INSTALL_DIR + ".bak/zarnstorage"), "2.55");
@@ -261,7 +294,21 @@ TEST_F(Updates, CanBeTakenBackUntilThePanelAnswers) {
     finishing.join();
     EXPECT_EQ(beside(), "");
     EXPECT_FALSE(exists(UPDATE_MARKER));
-    EXPECT_EQ(CONFIG.text("update_applied_max"), APP_VERSION);
+    const auto floor = db([](Db& d) {
+        return d.one("SELECT value FROM settings WHERE key = 'update_applied_max'")
+            .value()[0]
+            .text();
+    });
+    EXPECT_EQ(floor, format("\"%s\"", APP_VERSION));
+    CONFIG.set("update_applied_max", "2.98");  // before somebody went back to this version
+    install(APP_VERSION);
+    const std::string stuck = folder / "program.bak/stuck";
+    make_folders(stuck);
+    ASSERT_EQ(::mount("disk", stuck.c_str(), "tmpfs", 0, ""), 0);
+    finalize_update();
+    EXPECT_EQ(CONFIG.text("update_applied_max"), "2.98");
+    EXPECT_EQ(beside(), "program.old") << "the watchdog may put half a program back";
+    ASSERT_EQ(::umount((folder / "program.old/stuck").c_str()), 0);
 
     install("2.99");
     finalize_update();  // that one is another process's
