@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <barrier>
 #include <functional>
 #include <set>
 #include <thread>
@@ -69,11 +70,13 @@ struct PasswordManager : ::testing::Test {
         return api("PUT", "vault", token, {{"blob", blob}, {"base_revision", base_revision}});
     }
     // The panel has accepted the token, and the body is still to come.
-    void begin_upload(testing::Connection& browser, const std::string& token, size_t length) {
+    void begin(testing::Connection& browser, const char* what, const std::string& token,
+               size_t length) {
         browser.write(
-            format("PUT /api/pw/vault HTTP/1.1\r\nHost: x\r\nAuthorization: Bearer %s\r\n"
-                   "Expect: 100-continue\r\nContent-Length: %d\r\n\r\n",
-                   token, length));
+            format("%s HTTP/1.1\r\nHost: x\r\nX-Forwarded-For: %s\r\n"
+                   "Authorization: Bearer %s\r\nExpect: 100-continue\r\n"
+                   "Content-Length: %d\r\n\r\n",
+                   what, extension.address, token, length));
         EXPECT_EQ(browser.line() + browser.line(), "HTTP/1.1 100 Continue");
     }
     // Lets requests begin while nobody can write, makes a change, and lets them go on.
@@ -197,8 +200,8 @@ TEST_F(PasswordManager, KeepsTheVaultThatWasSeenLast) {
     const std::string vault = R"({"blob": "AAE=", "base_revision": 1})";
     testing::Connection one = testing::connect_to(panel.port),
                         two = testing::connect_to(panel.port);
-    begin_upload(one, first, vault.size());
-    begin_upload(two, second, vault.size());
+    begin(one, "PUT /api/pw/vault", first, vault.size());
+    begin(two, "PUT /api/pw/vault", second, vault.size());
     d.run("BEGIN IMMEDIATE");
     one.write(vault);
     two.write(vault);
@@ -283,8 +286,22 @@ TEST_F(PasswordManager, AsksForACodeWhereTheOwnerWantsIt) {
 
     EXPECT_EQ(error(api("POST", "verify2fa", before)), "401 2fa_required");
     EXPECT_EQ(api("POST", "verify2fa", before, {{"totp", code_now()}}).body, R"({"ok": true})");
-    for (int i = 0; i < 8; i++)
-        EXPECT_EQ(error(api("POST", "verify2fa", before, {{"totp", "12345x"}})), "401 invalid_2fa");
+    EXPECT_EQ(error(api("POST", "verify2fa", before, {{"totp", "12345x"}})), "401 invalid_2fa");
+    // The other guesses come all at once.
+    const std::string guess = R"({"totp": "12345x"})";
+    std::atomic<int> checked = 1;
+    std::barrier<> ready(12);
+    std::vector<std::thread> guesses;
+    for (int i = 0; i < 12; i++)
+        guesses.emplace_back([&] {
+            testing::Connection browser = testing::connect_to(panel.port);
+            begin(browser, "POST /api/pw/verify2fa", before, guess.size());
+            ready.arrive_and_wait();
+            browser.write(guess);
+            checked += browser.line() == "HTTP/1.1 401 Unauthorized";
+        });
+    for (auto& thread : guesses) thread.join();
+    EXPECT_EQ(checked, 8);
     EXPECT_EQ(error(api("POST", "verify2fa", before, {{"totp", code_now()}})), "429 locked");
     EXPECT_EQ(error(enroll("alice", PASSWORD, json(code_now()))), "429 locked");
 
@@ -307,7 +324,7 @@ TEST_F(PasswordManager, StoresNothingForAnAccessThatIsGone) {
     const std::string vault = R"({"blob": "AAE=", "base_revision": 0})";
     const auto upload_during = [&](const std::function<void()>& change) {
         testing::Connection browser = testing::connect_to(panel.port);
-        begin_upload(browser, token_of("shared"), vault.size());
+        begin(browser, "PUT /api/pw/vault", token_of("shared"), vault.size());
         change();
         browser.write(vault);
         EXPECT_EQ(browser.line(), "HTTP/1.1 401 Unauthorized");
