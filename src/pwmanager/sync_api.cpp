@@ -159,7 +159,7 @@ Response show_vault(const Account& caller, const char* columns) {
                        {"revision", (*row)["revision"].integer()},
                        {"updated", (*row)["updated"].real()}};
     if (row->values.size() > 2) answer["blob"] = base64((*row)["blob"].text());
-    return json_response(answer);
+    return json_response(std::move(answer));
 }
 
 }  // namespace
