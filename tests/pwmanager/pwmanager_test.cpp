@@ -79,7 +79,8 @@ struct PasswordManager : ::testing::Test {
                    what, extension.address, token, length));
         EXPECT_EQ(browser.line() + browser.line(), "HTTP/1.1 100 Continue");
     }
-    // Lets requests begin while nobody can write, makes a change, and lets them go on.
+    // After BEGIN IMMEDIATE: lets requests come as far as their first change, is there before
+    // them, and lets them go on.
     void overtake(const std::string& change) {
         std::this_thread::sleep_for(std::chrono::milliseconds(300));
         d.run(change);
@@ -114,7 +115,7 @@ TEST_F(PasswordManager, GivesEachOwnerOneAccessAccount) {
     Client bob = panel.signed_in("bob");
     EXPECT_EQ(create(bob, name), "That access username is already taken — pick another.");
     EXPECT_EQ(create(bob, "bob"), "Password-manager access created. Enter it in the extension.");
-    const std::string mine = token_of(name), others = token_of("bob");
+    const std::string mine = token_of(name), bobs = token_of("bob");
     EXPECT_EQ(put(mine, "QUJD", 0).status, 200);
 
     // Nobody sees or reaches into another one's account, and a new password ends every browser.
@@ -122,8 +123,8 @@ TEST_F(PasswordManager, GivesEachOwnerOneAccessAccount) {
     ASSERT_EQ(devices.as_array().size(), 1u);
     const std::string device = text_of(devices.at(0).at("id"));
     EXPECT_FALSE(bob.get("/passwords").has(device));
-    api("POST", "revoke", others, {{"device_id", device}});
-    api("POST", "revoke", others, {{"all", true}});
+    api("POST", "revoke", bobs, {{"device_id", device}});
+    api("POST", "revoke", bobs, {{"all", true}});
     bob.post("/passwords/revoke", {{"device_id", device}});
     bob.post("/passwords/reset-vault");
     EXPECT_EQ(api("GET", "vault", mine).as_json().at("blob"), "QUJD");
@@ -139,7 +140,7 @@ TEST_F(PasswordManager, GivesEachOwnerOneAccessAccount) {
     EXPECT_EQ(error(enroll(name)), "401 invalid_credentials");
 
     EXPECT_EQ(enroll(name, next).status, 200);
-    const std::string other = token_of("bob");
+    const std::string bobs_next = token_of("bob");
     EXPECT_EQ(access(alice, {{"action", "remove"}}),
               "Password-manager access removed. Your saved vault was deleted.");
     EXPECT_EQ(count("pw_vaults"), 0);
@@ -150,7 +151,7 @@ TEST_F(PasswordManager, GivesEachOwnerOneAccessAccount) {
     std::thread click([&] { access(bob, {{"action", "remove"}}); });
     overtake("UPDATE pw_creds SET owner = 'alice'");
     click.join();
-    EXPECT_EQ(api("GET", "meta", other).status, 200);
+    EXPECT_EQ(api("GET", "meta", bobs_next).status, 200);
 }
 
 TEST_F(PasswordManager, KeepsTheVaultThatWasSeenLast) {
