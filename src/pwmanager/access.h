@@ -2,8 +2,8 @@
 // neither a leak nor its public interface touches the sign-in of the account's owner. An account
 // has one vault, which only the extension can read, and any number of enrolled browsers.
 //
-//   pw_creds    pwm_user, owner, hash, epoch, created, totp (a secret, or null without a second
-//   factor) pw_devices  id, username, token_hash, label, created, last_seen, last_ip, epoch
+//   pw_creds    pwm_user, owner, hash, epoch, created, totp (a secret; null without codes)
+//   pw_devices  id, username, token_hash, label, created, last_seen, last_ip, epoch
 //   pw_vaults   username, blob, revision, updated
 //
 // A browser shows a token, of which only the hash is kept. It is good while the browser's epoch is

@@ -69,8 +69,15 @@ std::optional<Account> account_of_token() {
             d.run("DELETE FROM pw_devices WHERE token_hash = ?", hash);
             return {};
         }
-        d.run("UPDATE pw_devices SET last_seen = ?, last_ip = ? WHERE token_hash = ?", now(),
-              web::client_ip(), hash);
+        try {
+            d.run("UPDATE pw_devices SET last_seen = ?, last_ip = ? WHERE token_hash = ?", now(),
+                  web::client_ip(), hash);
+            d.commit();
+        } catch (const DbError& error) {
+            // Somebody may need a password of his to make room again.
+            if (!error.is_full_disk()) throw;
+            d.rollback();
+        }
         return account;
     });
 }
@@ -159,7 +166,7 @@ Response show_vault(const Account& caller, const char* columns) {
                        {"revision", (*row)["revision"].integer()},
                        {"updated", (*row)["updated"].real()}};
     if (row->values.size() > 2) answer["blob"] = base64((*row)["blob"].text());
-    return json_response(answer);
+    return json_response(std::move(answer));
 }
 
 }  // namespace

@@ -56,6 +56,7 @@ panelTest("an extension is set up, enrols with a code and syncs from its own ori
   // The browser's own complaints about them.
   panel.complaints.splice(0, panel.complaints.length, ...panel.complaints.filter((text) => !/status of (401|409|413)/.test(text)));
   elsewhere.close();
+  for (const kept of [password, secret, token]) assert.ok(!panel.log().includes(kept));
 
   await page.reload();
   await panel.picture(page, "passwords");

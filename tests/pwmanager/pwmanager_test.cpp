@@ -2,7 +2,9 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <barrier>
 #include <functional>
+#include <set>
 #include <thread>
 
 #include "core/db.h"
@@ -22,7 +24,7 @@ using testing::Client;
 using testing::Panel;
 using testing::Reply;
 
-const char* const PASSWORD = "access password";
+const char* const PASSWORD = "for the extension";
 const char* const SECRET = "GEZDGNBVGY3TQOJQGEZDGNBVGY3TQOJQ";  // "12345678901234567890"
 
 struct PasswordManager : ::testing::Test {
@@ -32,8 +34,19 @@ struct PasswordManager : ::testing::Test {
     Client alice = panel.signed_in("alice");
     Client extension = panel.client();
     Db d{panel.data + "/" + base_name(DB_FILE)};
+    std::vector<std::string> secrets{PASSWORD, SECRET};
 
     void SetUp() override { extension.address = "203.0.113.7"; }
+    void TearDown() override {
+        const std::string log = panel.output();
+        for (const std::string& secret : secrets) EXPECT_EQ(log.find(secret), log.npos) << secret;
+    }
+    void restart_with(const char* setting) {
+        panel.kill();
+        d.run("INSERT INTO settings(key, value) VALUES(?, 'true')", setting);
+        d.commit();
+        panel.start();
+    }
     std::string access(Client& owner, const Values& form) {
         return owner.said(owner.post("/passwords/access", form));
     }
@@ -51,10 +64,27 @@ struct PasswordManager : ::testing::Test {
                    {{"username", name}, {"password", password}, {"label", "Work"}, {"totp", code}});
     }
     std::string token_of(const std::string& name) {
-        return text_of(member(enroll(name).as_json(), "token"));
+        return secrets.emplace_back(text_of(enroll(name).as_json().at("token")));
     }
     Reply put(const std::string& token, const json& blob, const json& base_revision) {
         return api("PUT", "vault", token, {{"blob", blob}, {"base_revision", base_revision}});
+    }
+    // The panel has accepted the token, and the body is still to come.
+    void begin(testing::Connection& browser, const char* what, const std::string& token,
+               size_t length) {
+        browser.write(
+            format("%s HTTP/1.1\r\nHost: x\r\nX-Forwarded-For: %s\r\n"
+                   "Authorization: Bearer %s\r\nExpect: 100-continue\r\n"
+                   "Content-Length: %d\r\n\r\n",
+                   what, extension.address, token, length));
+        EXPECT_EQ(browser.line() + browser.line(), "HTTP/1.1 100 Continue");
+    }
+    // After BEGIN IMMEDIATE: lets requests come as far as their first change, is there before
+    // them, and lets them go on.
+    void overtake(const std::string& change) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        d.run(change);
+        d.commit();
     }
     int64_t count(const char* table) {
         return d.one(format("SELECT COUNT(*) FROM %s", table))->values[0].integer();
@@ -85,26 +115,43 @@ TEST_F(PasswordManager, GivesEachOwnerOneAccessAccount) {
     Client bob = panel.signed_in("bob");
     EXPECT_EQ(create(bob, name), "That access username is already taken — pick another.");
     EXPECT_EQ(create(bob, "bob"), "Password-manager access created. Enter it in the extension.");
-    const std::string mine = token_of(name), other = token_of("bob");
+    const std::string mine = token_of(name), bobs = token_of("bob");
     EXPECT_EQ(put(mine, "QUJD", 0).status, 200);
 
-    // Nobody reaches into another one's account, and a new password ends every browser.
-    const std::string device =
-        text_of(member(api("GET", "devices", mine).as_json().at("devices").at(0), "id"));
+    // Nobody sees or reaches into another one's account, and a new password ends every browser.
+    const json devices = api("GET", "devices", mine).as_json().at("devices");
+    ASSERT_EQ(devices.as_array().size(), 1u);
+    const std::string device = text_of(devices.at(0).at("id"));
+    EXPECT_FALSE(bob.get("/passwords").has(device));
+    api("POST", "revoke", bobs, {{"device_id", device}});
+    api("POST", "revoke", bobs, {{"all", true}});
     bob.post("/passwords/revoke", {{"device_id", device}});
     bob.post("/passwords/reset-vault");
     EXPECT_EQ(api("GET", "vault", mine).as_json().at("blob"), "QUJD");
     EXPECT_TRUE(alice.get("/passwords").has("Work"));
-    EXPECT_EQ(access(alice, {{"action", "changepw"}, {"pw", "another password"}}),
-              "Access password changed — every enrolled browser must reconnect.");
+    EXPECT_EQ(access(alice, {{"action", "changepw"}, {"pw", "short"}}),
+              "Password must be at least 8 characters.");
+    const std::string next = secrets.emplace_back("another for the extension");
+    const Reply changed = alice.post("/passwords/access", {{"action", "changepw"}, {"pw", next}});
     EXPECT_EQ(error(api("GET", "meta", mine)), "401 unauthorized");
-    EXPECT_EQ(count("pw_devices"), 1) << "the dead one is gone";
+    EXPECT_EQ(count("pw_devices"), 0) << "the dead one is gone";
+    EXPECT_EQ(alice.said(changed),
+              "Access password changed — every enrolled browser must reconnect.");
     EXPECT_EQ(error(enroll(name)), "401 invalid_credentials");
 
+    EXPECT_EQ(enroll(name, next).status, 200);
+    const std::string bobs_next = token_of("bob");
     EXPECT_EQ(access(alice, {{"action", "remove"}}),
               "Password-manager access removed. Your saved vault was deleted.");
     EXPECT_EQ(count("pw_vaults"), 0);
-    EXPECT_EQ(api("GET", "meta", other).status, 200);
+    EXPECT_EQ(count("pw_devices"), 1);
+
+    // Of two clicks on "Remove access" the second finds the name in other hands.
+    d.run("BEGIN IMMEDIATE");
+    std::thread click([&] { access(bob, {{"action", "remove"}}); });
+    overtake("UPDATE pw_creds SET owner = 'alice'");
+    click.join();
+    EXPECT_EQ(api("GET", "meta", bobs_next).status, 200);
 }
 
 TEST_F(PasswordManager, KeepsTheVaultThatWasSeenLast) {
@@ -149,6 +196,19 @@ TEST_F(PasswordManager, KeepsTheVaultThatWasSeenLast) {
     alice.post("/passwords/reset-vault");
     EXPECT_EQ(error(put(first, "", 3)), "409 conflict");
     EXPECT_EQ(put(first, "", 0).as_json().at("revision"), 1);
+
+    // Two at once have both seen revision 1.
+    const std::string vault = R"({"blob": "AAE=", "base_revision": 1})";
+    testing::Connection one = testing::connect_to(panel.port),
+                        two = testing::connect_to(panel.port);
+    begin(one, "PUT /api/pw/vault", first, vault.size());
+    begin(two, "PUT /api/pw/vault", second, vault.size());
+    d.run("BEGIN IMMEDIATE");
+    one.write(vault);
+    two.write(vault);
+    overtake("UPDATE pw_vaults SET updated = 0");
+    const std::set<std::string> answers{one.line(), two.line()};
+    EXPECT_EQ(answers, (std::set<std::string>{"HTTP/1.1 200 OK", "HTTP/1.1 409 Conflict"}));
 }
 
 // The headers decide before a byte of the body has come; what comes is never read beyond its limit.
@@ -227,8 +287,22 @@ TEST_F(PasswordManager, AsksForACodeWhereTheOwnerWantsIt) {
 
     EXPECT_EQ(error(api("POST", "verify2fa", before)), "401 2fa_required");
     EXPECT_EQ(api("POST", "verify2fa", before, {{"totp", code_now()}}).body, R"({"ok": true})");
-    for (int i = 0; i < 8; i++)
-        EXPECT_EQ(error(api("POST", "verify2fa", before, {{"totp", "12345x"}})), "401 invalid_2fa");
+    EXPECT_EQ(error(api("POST", "verify2fa", before, {{"totp", "12345x"}})), "401 invalid_2fa");
+    // The other guesses come all at once.
+    const std::string guess = R"({"totp": "12345x"})";
+    std::atomic<int> checked = 1;
+    std::barrier<> ready(12);
+    std::vector<std::thread> guesses;
+    for (int i = 0; i < 12; i++)
+        guesses.emplace_back([&] {
+            testing::Connection browser = testing::connect_to(panel.port);
+            begin(browser, "POST /api/pw/verify2fa", before, guess.size());
+            ready.arrive_and_wait();
+            browser.write(guess);
+            checked += browser.line() == "HTTP/1.1 401 Unauthorized";
+        });
+    for (auto& thread : guesses) thread.join();
+    EXPECT_EQ(checked, 8);
     EXPECT_EQ(error(api("POST", "verify2fa", before, {{"totp", code_now()}})), "429 locked");
     EXPECT_EQ(error(enroll("alice", PASSWORD, json(code_now()))), "429 locked");
 
@@ -251,14 +325,9 @@ TEST_F(PasswordManager, StoresNothingForAnAccessThatIsGone) {
     const std::string vault = R"({"blob": "AAE=", "base_revision": 0})";
     const auto upload_during = [&](const std::function<void()>& change) {
         testing::Connection browser = testing::connect_to(panel.port);
-        browser.write(
-            format("PUT /api/pw/vault HTTP/1.1\r\nHost: x\r\nAuthorization: Bearer %s\r\n"
-                   "Expect: 100-continue\r\nContent-Length: %d\r\n\r\n",
-                   token_of("shared"), vault.size()));
-        EXPECT_EQ(browser.line(), "HTTP/1.1 100 Continue");
+        begin(browser, "PUT /api/pw/vault", token_of("shared"), vault.size());
         change();
         browser.write(vault);
-        browser.line();
         EXPECT_EQ(browser.line(), "HTTP/1.1 401 Unauthorized");
         EXPECT_EQ(count("pw_vaults"), 0);
     };
@@ -299,12 +368,36 @@ TEST_F(PasswordManager, TellsTheAddressToEnter) {
         return page.substr(at, page.find('<', at) - at);
     };
     EXPECT_TRUE(shown("[2001:db8::1]:8443").ends_with("://[2001:db8::1]:8443"));
-    panel.kill();
-    d.run("INSERT INTO settings(key, value) VALUES('public_dl_enabled', 'true')");
-    d.commit();
-    panel.start();
+    restart_with("public_dl_enabled");
     EXPECT_EQ(shown("[2001:db8::1]:8443"), "https://[2001:db8::1]:8444");
     EXPECT_EQ(shown("192.0.2.10:8443"), "https://192.0.2.10:8444");
+}
+
+TEST_F(PasswordManager, ShowsTheVaultOnAFullDisk) {
+    const auto shell = [&](const char* script) {
+        return run({"sh", "-c", script, panel.data}).ok();
+    };
+    create(alice, "alice");
+    const std::string token = token_of("alice");
+    EXPECT_EQ(put(token, "AAE=", 0).status, 200);
+    panel.kill();
+    ASSERT_TRUE(shell(R"(cp -a "$0" "$0.old" && mount -t tmpfs -o size=4m,mode=700 full "$0")"));
+    ASSERT_TRUE(shell(R"(cp -a "$0.old/." "$0")"));
+    panel.start();
+    EXPECT_FALSE(shell(R"(cat /dev/zero >"$0/backup")"));
+    for (int i = 0; i < 3; i++)
+        EXPECT_EQ(text_of(member(api("GET", "vault", token).as_json(), "blob")), "AAE=") << i;
+    EXPECT_EQ(put(token, "AAI=", 1).status, 507);
+    EXPECT_EQ(alice.get("/passwords").status, 200);
+    panel.kill();
+    EXPECT_TRUE(shell(R"(umount "$0")"));
+}
+
+TEST_F(PasswordManager, EnrolsNobodyInADemonstration) {
+    create(alice, "alice");
+    restart_with("demo_mode");
+    EXPECT_EQ(enroll("alice").body, R"({"ok": false, "error": "disabled_in_demo"})");
+    EXPECT_EQ(count("pw_devices"), 0);
 }
 
 TEST(Totp, MatchesTheStandardsOwnCodes) {
