@@ -51,7 +51,9 @@
     }
     if (!y || location.hash) return;
     scrollTo(0, y);
-    document.getElementById("flashes")?.classList.add("afloat");
+    const said = document.getElementById("flashes");
+    said?.classList.add("afloat");
+    if (said?.querySelector(".err")) scrollBy(0, -said.offsetHeight);  // it would cover what was refused
   };
 
   window.addEventListener("submit", (event) => {  // after everybody who could have cancelled it
