@@ -7,6 +7,7 @@
 #include "files/upload_links.h"
 #include "platform/files.h"
 #include "platform/text.h"
+#include "storage/datastores.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
 #include "web/pages.h"
@@ -16,11 +17,13 @@ namespace {
 
 std::string asked_folder(const std::string& subpath) {
     const std::string token = request().query.get("t");
+    std::string folder = storage::jail_root();
     try {
-        std::string folder = storage::safe_subpath(token.empty() ? subpath : storage::detok(token));
+        folder = storage::safe_subpath(token.empty() ? subpath : storage::detok(token));
         if (is_folder(folder)) return folder;
     } catch (const ValueError&) {
     }
+    storage::require_disk(folder);
     fail(404);
 }
 
@@ -48,6 +51,8 @@ Response browse(const std::string& subpath) {
         shown.entries = list_entries(folder, &left_out);
     else
         shown = search_files(folder, query);
+    // "Empty folder" would read as if everything in it were lost.
+    if (shown.entries.empty()) storage::require_disk(folder);
     const int64_t selectable = query.empty() ? count_selectable(shown.entries) : 0;
 
     return web::page("BROWSE",

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "accounts/users.h"
 #include "core/db.h"
 #include "core/texts.h"
 #include "platform/log.h"
@@ -41,20 +42,35 @@ double quality_of(std::string_view type, const std::string& accept) {
     return quality;
 }
 
+Response show_error(int code, const std::string& title, const std::string& message,
+                    const std::string& detail = "") {
+    if (wants_json()) return json_response({{"ok", false}, {"error", title}, {"code", code}}, code);
+    try {
+        return plain_page("ERRORPAGE",
+                          {{"code", code}, {"title", title}, {"msg", message}, {"detail", detail}},
+                          code);
+    } catch (const std::exception&) {
+        log_exception("error page render failed for %s", code);
+        return Response(escape_html(format("%s — %s", code, title)), code);
+    }
+}
+
 // What people can do something about has a page of its own.
-int status_of_crash() {
+Response explain_crash() {
     constexpr int FULL_DISK = 507, MISSING_DISK = 503;
     try {
         throw;
     } catch (const OsError& error) {
-        if (error.code == ENOSPC || error.code == EDQUOT) return FULL_DISK;
-        if (error.code == ENOMEDIUM) return MISSING_DISK;
+        if (error.code == ENOSPC || error.code == EDQUOT) return render_error(FULL_DISK);
+        if (error.code == ENOMEDIUM)
+            return show_error(MISSING_DISK, t("disk_away_head"),
+                              t(accounts::is_admin() ? "disk_away_body" : "disk_away_mine"));
     } catch (const DbError& error) {
-        if (error.is_full_disk()) return FULL_DISK;
+        if (error.is_full_disk()) return render_error(FULL_DISK);
     } catch (...) {
         // Only whoever reads the log can help.
     }
-    return 500;
+    return render_error(500);
 }
 
 }  // namespace
@@ -68,17 +84,7 @@ bool wants_json() {
 }
 
 Response render_error(int code, const std::string& detail) {
-    const std::string title = error_text(code, "t");
-    if (wants_json()) return json_response({{"ok", false}, {"error", title}, {"code", code}}, code);
-    try {
-        return plain_page(
-            "ERRORPAGE",
-            {{"code", code}, {"title", title}, {"msg", error_text(code, "m")}, {"detail", detail}},
-            code);
-    } catch (const std::exception&) {
-        log_exception("error page render failed for %s", code);
-        return Response(escape_html(format("%s — %s", code, title)), code);
-    }
+    return show_error(code, error_text(code, "t"), error_text(code, "m"), detail);
 }
 
 Response error_page(const HttpError& error) {
@@ -93,7 +99,7 @@ Response error_page(const HttpError& error) {
 Response crash_page() {
     // The rule, not the path: paths hold reset tokens and the secrets of links.
     log_exception("unhandled error on %s %s", request().method, rule_of(request()));
-    return render_error(status_of_crash());
+    return explain_crash();
 }
 
 }  // namespace zarn::web

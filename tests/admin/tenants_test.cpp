@@ -95,6 +95,8 @@ TEST_F(Tenants, StoreNothingBesideAMissingDisk) {
     for (auto& [client, folder] :
          {std::pair{&alice, ""}, std::pair{&admin, "datastore1"}, std::pair{&admin, "alice"}}) {
         const std::string base = storage::path_token(folder);
+        // Neither "not found" nor an empty folder: nothing is lost.
+        EXPECT_TRUE(client->get("/browse/?t=" + base).has("A disk is missing")) << folder;
         EXPECT_EQ(
             client->said(client->post("/folders/create", {{"folder", "new"}, {"base", base}})),
             "Could not create folder: " + missing);

@@ -79,6 +79,8 @@ test("a box with trouble", async (t) => {
 
   await t.test("its disk is away: nothing is stored elsewhere, and everything is there when it is back", async () => {
     const names = shell("cd /disk/storage && find . | sort");
+    const opened = await admin.context().newPage();
+    await opened.goto(`${url}/browse/`);
     for (const change of ["umount -l /storage", "systemctl restart quenlo"]) {
       shell(`${change}; until python3 -c 'import urllib.request as u; u.urlopen("http://127.0.0.1:8000/healthz")' 2>/dev/null; do sleep 0.2; done`);
       await page.goto("/");
@@ -93,8 +95,11 @@ test("a box with trouble", async (t) => {
       await page.waitForSelector("text=Its disk is missing");
       await admin.goto("/");
       await admin.waitForSelector(".alert b:text-is('/storage')");
-      assert.match(await (await admin.goto("/browse/")).text(), /filepick/);
-      assert.match(await upload(admin, small), /✗[^]*Its disk is missing/);
+      assert.match(await upload(opened, small), /✗[^]*Its disk is missing/);
+      for (const each of [page, admin]) {
+        await each.goto("/browse/");
+        await each.waitForSelector("h1:has-text('A disk is missing')");  // neither "not found" nor "empty"
+      }
       assert.notEqual(ftp(account, `put ${small}`), 0);
       assert.equal(shell("ls /storage"), "");
     }

@@ -216,4 +216,14 @@ panelTest("a dialog takes the focus, keeps it and gives it back", settings, asyn
   await page.keyboard.press("Escape");
   assert.equal(await focused(), "a-move");
   assert.equal(await page.isVisible("#movefolder"), false);
+
+  await page.goto("/browse/one");
+  for (const [width, opener] of [[1280, "a-link"], [390, "more"]]) {
+    await page.setViewportSize({ width, height: 780 });
+    await page.click(`.${opener}`);
+    if (width === 390) await page.click(".a-link");
+    await page.locator("#dlbox.show").waitFor();
+    await page.keyboard.press("Escape");
+    assert.equal(await focused(), opener);
+  }
 });

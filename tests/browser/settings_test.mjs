@@ -5,8 +5,12 @@ import { panelTest, user } from "./panel.mjs";
 panelTest("the page begins with a list that leads to every card", { web_users: { alice: user("alice") } }, async (panel) => {
   const page = await panel.open("/settings", { user: "admin" });
   await panel.picture(page, "settings");
-  await page.click("#contents a:has-text('IPv6')");
-  assert.ok(await page.locator("#firewall h2").isVisible());
+  await page.setViewportSize({ width: 390, height: 780 });
+  await page.click("#contents a:has-text('HTTPS')");
+  assert.ok(await page.locator("#certificate h2").evaluate((title) => {
+    const { x, y } = title.getBoundingClientRect();
+    return title.contains(document.elementFromPoint(x + 40, y + 2));
+  }), "the title is behind the bar");
   const links = await page.$$eval("#contents a", (all) => all.map((link) => link.hash.slice(1)));
   assert.deepEqual(links, await page.$$eval("main > .card[id]:not(nav)", (all) => all.map((card) => card.id)));
   await page.goto("/settings");

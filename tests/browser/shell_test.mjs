@@ -166,6 +166,8 @@ panelTest("whoever sends a form comes back to where he was", { web_users: { acme
   assert.ok(Math.abs(await top("149.txt") - before) < 50, `it went from ${before} to ${await top("149.txt")}`);
   const message = await page.locator(".flash.ok").boundingBox();
   assert.ok(message.y >= 0 && message.y < 100, JSON.stringify(message));
+  await page.keyboard.press("Tab");
+  assert.equal(await page.evaluate(() => document.activeElement.closest("tr")?.querySelector("a").title), "147.txt");
   await page.click("#flashes button");
   assert.equal(await page.locator(".flash").count(), 0);
   await page.goto("/browse/");

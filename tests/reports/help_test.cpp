@@ -100,7 +100,7 @@ TEST(Help, NamesThisHostAsTheBrowserDoes) {
           std::tuple{"box.example", "box.example", "box.example"}}) {
         const auto page = client.get("/help", {{"X-Forwarded-Host", host}});
         EXPECT_TRUE(page.has(format("<code>%s</code>", shown))) << host;
-        EXPECT_TRUE(page.has(format("ftps://%s:21\n", in_address))) << host;
+        EXPECT_TRUE(page.has(format("ftp://%s:21\n", in_address))) << host;
     }
 }
 

@@ -8,9 +8,23 @@
   const shapeOf = (form) => [...form.elements].map((field) => field.name).join();
   const stateOf = (field) => /^(checkbox|radio)$/.test(field.type) ? "checked" : "value";
 
+  const controls = () => [...document.querySelectorAll("main :is(a[href],button,input,select,textarea)")]
+    .filter((control) => !control.closest("#flashes"));
+
+  // The next Tab goes on from there, as if somebody had clicked beside it.
+  const goOnFrom = (control) => {
+    const place = control?.closest("tr") ?? control?.closest("form");
+    if (!place) return;
+    place.tabIndex = -1;
+    place.focus({ preventScroll: true });
+    place.blur();
+    place.removeAttribute("tabindex");
+  };
+
   const remember = (form) => ({
     path: location.pathname,
     y: scrollY,
+    at: controls().indexOf(document.activeElement),
     filters: filters().map((input) => input.value),
     sorted: headings().findIndex((cell) => cell.matches(".srt-a,.srt-d")),
     down: Boolean(document.querySelector("th.srt-d")),
@@ -26,17 +40,20 @@
     for (const type of ["input", "change"]) field.dispatchEvent(new Event(type, { bubbles: true }));
   };
 
-  const restore = ({ y, filters: texts, sorted, down, form: index, shape, typed }) => {
+  const restore = ({ y, at, filters: texts, sorted, down, form: index, shape, typed }) => {
     const heading = headings()[sorted], form = document.forms[index];
     for (let click = heading ? 1 + down : 0; click; click--) heading.click();
     filters().forEach((input, i) => change(input, texts[i] ?? ""));
+    goOnFrom(controls()[at]);
     if (document.querySelector("#flashes .err") && form && shapeOf(form) === shape) {
       [...form.elements].forEach((field, i) => change(field, typed[i]));
       if (typed.some(Boolean)) form.querySelector(":invalid:not(fieldset)")?.focus({ preventScroll: true });
     }
     if (!y || location.hash) return;
     scrollTo(0, y);
-    document.getElementById("flashes")?.classList.add("afloat");
+    const said = document.getElementById("flashes");
+    said?.classList.add("afloat");
+    if (said?.querySelector(".err")) scrollBy(0, -said.offsetHeight);  // it would cover what was refused
   };
 
   window.addEventListener("submit", (event) => {  // after everybody who could have cancelled it

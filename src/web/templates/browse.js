@@ -58,10 +58,9 @@ const submit = (form, fields) => {
   form.requestSubmit();
 };
 
-const makeLink = async (button, path) => {
+const makeLink = async (path) => {
   const body = new FormData(), box = $("#dlbox");
   body.append("path", path);
-  button.disabled = true;
   try {
     const reply = await fetch({{ url_for("make_link")|tojson }}, { method: "POST", body });
     const { ok, name, url, hours } = await reply.json();
@@ -73,7 +72,6 @@ const makeLink = async (button, path) => {
   } catch {
     alert({{ t("dl_link_err")|tojson }});
   }
-  button.disabled = false;
 };
 
 const actions = {
@@ -93,7 +91,7 @@ const actions = {
   },
   uplink: ({ path, name }) => openUplink(path, name),  // of uplink_dialog.js
   play: ({ link }) => link.click(),
-  link: ({ path, button }) => makeLink(button, path),
+  link: ({ path }) => makeLink(path),
   del: ({ path, name, folder }) => {
     const question = folder ?
       `${ {{ t("confirm_del_folder_a")|tojson }} } '${name}' ${ {{ t("confirm_del_folder_b")|tojson }} }` :
@@ -110,7 +108,9 @@ const setSheet = (row, shown) => {
 
 document.addEventListener("keydown", (event) => {
   const opened = event.key === "Escape" && rows.querySelector("tr.open");
-  if (opened) setSheet(opened, false);
+  if (!opened) return;
+  setSheet(opened, false);
+  opened.querySelector(".more").focus();
 });
 document.addEventListener("click", (event) => {
   const button = event.target.closest("#files .actions button"), row = button?.closest("tr");
@@ -118,9 +118,10 @@ document.addEventListener("click", (event) => {
   if (opened) setSheet(opened, false);
   if (!button) return;
   if (button.className === "more") return setSheet(row, row !== opened);
+  if (opened) row.querySelector(".more").focus();  // its dialog gives the focus back to what is in sight
   const link = row.querySelector("a");
   actions[button.className.slice(2)]({
-    button, link, path: row.dataset.tok, name: link.title, folder: link.className === "dir",
+    link, path: row.dataset.tok, name: link.title, folder: link.className === "dir",
   });
 });
 
