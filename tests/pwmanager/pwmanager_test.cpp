@@ -153,7 +153,7 @@ TEST_F(PasswordManager, KeepsTheVaultThatWasSeenLast) {
 
 // The headers decide before a byte of the body has come; what comes is never read beyond its limit.
 // The password that is needed to make room may be among them.
-TEST_F(PasswordManager, GivesTheVaultOnAFullDisk) {
+TEST_F(PasswordManager, GivesTheVaultWhateverTheDiskRefuses) {
     const auto shell = [&](const std::string& script) {
         return run({"sh", "-c", script, panel.data}).ok();
     };
@@ -167,6 +167,13 @@ TEST_F(PasswordManager, GivesTheVaultOnAFullDisk) {
     EXPECT_FALSE(shell(R"(cat /dev/zero >"$0/backup")"));
     EXPECT_EQ(put(token, "REVG", 1).status, 507);
     EXPECT_EQ(api("GET", "vault", token).as_json().at("blob"), "QUJD");
+    panel.kill();
+
+    ASSERT_TRUE(shell(R"(mount -o remount,ro "$0")"));
+    panel.start();
+    EXPECT_EQ(api("GET", "vault", token).as_json().at("blob"), "QUJD");
+    EXPECT_EQ(api("GET", "devices", token).status, 200);
+    EXPECT_EQ(alice.get("/passwords").status, 200);
     panel.kill();
     EXPECT_TRUE(shell(R"(umount "$0")"));
 }
