@@ -1,7 +1,9 @@
 #include "core/db.h"
 
 #include <sqlite3.h>
+#include <unistd.h>
 
+#include <cerrno>
 #include <cmath>
 #include <utility>
 
@@ -145,6 +147,14 @@ json_object Row::as_object() const {
 Db::Db(const std::string& file) {
     open(file);
     int result = sqlite3_exec(handle_, "SELECT 1 FROM sqlite_master", nullptr, nullptr, nullptr);
+    // On a disk that can only be read, as a failing one often ends, connections can't meet at all.
+    // This says that nobody writes. It comes to that only where nothing waits in the write-ahead
+    // log: the file is complete.
+    if (result == SQLITE_CANTOPEN && ::access(c_path(file), W_OK) != 0 && errno == EROFS) {
+        sqlite3_close(std::exchange(handle_, nullptr));
+        open("file:" + percent_encode(file) + "?immutable=1");
+        return;
+    }
     if (result == SQLITE_OK || sqlite3_extended_errcode(handle_) != SQLITE_IOERR_SHMSIZE) return;
 
     // Connections meet in a file of their own, for which a full disk has no room. So that people
@@ -157,9 +167,10 @@ Db::Db(const std::string& file) {
 }
 
 void Db::open(const std::string& file) {
-    int result =
-        sqlite3_open_v2(c_path(file), &handle_,
-                        SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX, nullptr);
+    int result = sqlite3_open_v2(
+        c_path(file), &handle_,
+        SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_URI,
+        nullptr);
     if (result != SQLITE_OK) {
         DbError error(result, std::string(sqlite3_errstr(result)) + ": " + file);
         sqlite3_close(handle_);

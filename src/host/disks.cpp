@@ -2,6 +2,7 @@
 
 #include "core/constants.h"
 #include "platform/files.h"
+#include "platform/log.h"
 #include "platform/process.h"
 #include "platform/text.h"
 
@@ -14,13 +15,16 @@ constexpr TextSet SYSTEM_MOUNTS{"/", "/boot", "/boot/efi", "/var", "/usr", "/hom
 // them. Empty when it can't tell.
 json_array block_devices(const std::vector<std::string>& command) {
     if (find_program(command[0]).empty()) return {};
-    const auto result = run(command, {.timeout = std::chrono::seconds(10)});
-    if (!result.ok()) return {};
     try {
+        const auto result = run(command, {.timeout = std::chrono::seconds(10)});
+        if (!result.ok()) return {};
         const json listing = parse_json(result.out);
         const json& devices = member(listing, "blockdevices");
         return devices.is_array() ? devices.get_array() : json_array();
     } catch (const ValueError&) {
+        return {};
+    } catch (const TimeoutError& error) {  // a dying drive: its datastore can still be detached
+        log_warning("disks: %s", error);
         return {};
     }
 }

@@ -54,6 +54,14 @@ size_t sent_place() {
     return size_t(*idx);
 }
 
+// Links move up when one above them goes: a page that is older than that must not change the wrong
+// one.
+void require_shown(const json_array& links, size_t place) {
+    const std::string shown = request().form().get("shown");
+    if (place >= links.size()) fail(404);
+    if (!shown.empty() && text_of(member(links[place], "url")) != shown) fail(404);
+}
+
 bool is_taken(const json_array& links, const json& url, size_t own_place) {
     for (size_t i = 0; i < links.size(); i++)
         if (i != own_place && member(links[i], "url") == url) return true;
@@ -119,7 +127,7 @@ Response streaming_edit() {
     const size_t place = sent_place();
     const auto link = sent_link();
     const std::string refused = change_links([&](json_array& links) {
-        if (place >= links.size()) fail(404);
+        require_shown(links, place);
         if (!link) return "stream_bad";
         if (is_taken(links, link->at("url"), place)) return "stream_exists";
         links[place] = *link;
@@ -132,7 +140,7 @@ Response streaming_del() {
     for_administrators();
     const size_t place = sent_place();
     change_links([&](json_array& links) {
-        if (place >= links.size()) fail(404);
+        require_shown(links, place);
         links.erase(links.begin() + std::ptrdiff_t(place));
         return "";
     });

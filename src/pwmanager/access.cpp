@@ -32,7 +32,10 @@ std::optional<Account> pw_cred_for_owner(const std::string& owner) {
 
 void pw_prune_dead_devices(const std::string& name) {
     db([&](Db& d) {
-        if (const auto account = account_in(d, name))
+        const auto account = account_in(d, name);
+        // Looks first: the pages that ask for this must open on a disk that can't be written.
+        if (account && d.one("SELECT 1 FROM pw_devices WHERE username = ? AND epoch <> ?", name,
+                             account->epoch))
             d.run("DELETE FROM pw_devices WHERE username = ? AND epoch <> ?", name, account->epoch);
     });
 }

@@ -57,10 +57,20 @@ std::string hash_of_token() {
     return token.empty() ? "" : hex(sha256(token));
 }
 
+// For the list of browsers alone: a full disk must not keep people from their passwords.
+void note_visit(const std::string& hash) try {
+    db([&](Db& d) {
+        d.run("UPDATE pw_devices SET last_seen = ?, last_ip = ? WHERE token_hash = ?", now(),
+              web::client_ip(), hash);
+    });
+} catch (const DbError& error) {
+    log_warning("pw device visit not saved: %s", error);
+}
+
 std::optional<Account> account_of_token() {
     const std::string hash = hash_of_token();
     if (hash.empty()) return {};
-    return db([&](Db& d) -> std::optional<Account> {
+    const auto account = db([&](Db& d) -> std::optional<Account> {
         const auto device =
             d.one("SELECT username, epoch FROM pw_devices WHERE token_hash = ?", hash);
         if (!device) return {};
@@ -69,17 +79,10 @@ std::optional<Account> account_of_token() {
             d.run("DELETE FROM pw_devices WHERE token_hash = ?", hash);
             return {};
         }
-        try {
-            d.run("UPDATE pw_devices SET last_seen = ?, last_ip = ? WHERE token_hash = ?", now(),
-                  web::client_ip(), hash);
-            d.commit();
-        } catch (const DbError& error) {
-            // Somebody may need a password of his to make room again.
-            if (!error.is_full_disk()) throw;
-            d.rollback();
-        }
         return account;
     });
+    if (account) note_visit(hash);
+    return account;
 }
 
 Account require_account() {

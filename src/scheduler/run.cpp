@@ -231,6 +231,7 @@ void execute(const Job& job, const RunAccount& account, const RunFolders& folder
 
 // The whole run. What it throws is the reason why the script didn't begin.
 int carry_out(const Job& job, Trigger trigger, JobRun& result) {
+    if (trigger == Trigger::schedule) job_reschedule(job.id);
     check_sandbox();
     ensure_job_users();
     const std::string output = output_folder(job);
@@ -282,8 +283,8 @@ void run_and_record(const Job& job, Trigger trigger) {
         log_warning("job FAILED id=%s: %s", job.id, failure);
     }
     result.finished = now();
+    notify_job_failure(job, result);  // first: a full disk may keep no record
     job_run_record(result);
-    notify_job_failure(job, result);
     if (failure.empty())
         log_info("job END id=%s status=%s rc=%s in %.1fs published=%d", job.id, result.status,
                  result.exit_code, result.finished - result.started, published);
@@ -299,7 +300,6 @@ void run_job(const Job& job, Trigger trigger) {
     wait_for_clean_up();
     // From here on a deleted owner waits for this run; before, the job may have gone with him.
     if (scheduler_suspended() || !job_get(job.id)) return;
-    if (trigger == Trigger::schedule) job_reschedule(job.id);
     run_and_record(job, trigger);
 }
 

@@ -156,6 +156,23 @@ TEST_F(Database, CanBeReadWhenTheDiskHasNoRoom) {
     EXPECT_EQ(::umount(DATA_DIR.c_str()), 0);
 }
 
+// As a host makes it after errors of the disk.
+TEST_F(Database, CanBeReadOnADiskThatCantBeWritten) {
+    const char* const disk = DATA_DIR.c_str();
+    ASSERT_EQ(::mount("none", disk, "tmpfs", 0, ""), 0);
+    init_db();
+    db([](Db& d) { d.run("INSERT INTO login_log(user) VALUES('alice')"); });
+    ASSERT_EQ(::mount("none", disk, nullptr, MS_REMOUNT | MS_RDONLY, nullptr), 0);
+    init_db();
+    EXPECT_EQ(count("login_log"), 1);
+    EXPECT_THROW(db([](Db& d) { d.run("DELETE FROM login_log"); }), DbError);
+
+    ASSERT_EQ(::mount("none", disk, nullptr, MS_REMOUNT, nullptr), 0);
+    db([](Db& d) { d.run("DELETE FROM login_log"); });
+    EXPECT_EQ(count("login_log"), 0);
+    EXPECT_EQ(::umount(disk), 0);
+}
+
 TEST_F(Database, ValuesComeBackAsTheyWere) {
     const std::string bytes("a\0b'\xff", 5);
     db([&](Db& d) {

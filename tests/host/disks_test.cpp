@@ -109,5 +109,12 @@ TEST_F(Disks, NothingStaysHalfDoneWhenTheTableCantBeUsed) {
     EXPECT_FALSE(remove_datastore("datastore1").first);
 }
 
+TEST_F(Disks, ADriveThatHangsKeepsNobodyFromDetachingIt) {
+    make_folders("/dev/shm/hanging");
+    replace_file("/dev/shm/hanging/lsblk", "#!/bin/sh\nsleep 60\n", 0755);
+    setenv("PATH", (std::string("/dev/shm/hanging:") + getenv("PATH")).c_str(), 1);
+    EXPECT_TRUE(list_block_disks().empty());
+}
+
 }  // namespace
 }  // namespace zarn::host

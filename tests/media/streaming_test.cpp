@@ -167,7 +167,11 @@ TEST_F(Streaming, KeepsAListForAdministrators) {
     EXPECT_EQ(edit("", "http://h/1"), "status 400");
     EXPECT_EQ(edit("3", "http://h/1"), "status 404");
     EXPECT_EQ(edit("-1", "http://h/1"), "status 404");
-    EXPECT_EQ(admin.said(admin.post("/streaming/del", {{"idx", "0"}})), "Link deleted.");
+    // The second click, or another window, finds the next link in that place.
+    const Values first{{"idx", "0"}, {"shown", "http://h/1"}, {"name", "x"}, {"url", "http://x/"}};
+    EXPECT_EQ(admin.said(admin.post("/streaming/del", first)), "Link deleted.");
+    EXPECT_EQ(admin.said(admin.post("/streaming/del", first)), "status 404");
+    EXPECT_EQ(admin.said(admin.post("/streaming/edit", first)), "status 404");
     EXPECT_EQ(links(), "new " + std::string(60, 'n') + " ");
 
     Client alice = panel.signed_in("alice");

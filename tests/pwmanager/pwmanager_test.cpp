@@ -212,6 +212,32 @@ TEST_F(PasswordManager, KeepsTheVaultThatWasSeenLast) {
 }
 
 // The headers decide before a byte of the body has come; what comes is never read beyond its limit.
+// The password that is needed to make room may be among them.
+TEST_F(PasswordManager, GivesTheVaultWhateverTheDiskRefuses) {
+    const auto shell = [&](const std::string& script) {
+        return run({"sh", "-c", script, panel.data}).ok();
+    };
+    create(alice, "alice");
+    const std::string token = token_of("alice");
+    ASSERT_EQ(put(token, "QUJD", 0).status, 200);
+    panel.kill();
+    ASSERT_TRUE(shell(R"(cp -a "$0" "$0.old" && mount -t tmpfs -o size=4m full "$0")"
+                      R"( && cp -a "$0.old/." "$0")"));
+    panel.start();
+    EXPECT_FALSE(shell(R"(cat /dev/zero >"$0/backup")"));
+    EXPECT_EQ(put(token, "REVG", 1).status, 507);
+    EXPECT_EQ(api("GET", "vault", token).as_json().at("blob"), "QUJD");
+    panel.kill();
+
+    ASSERT_TRUE(shell(R"(mount -o remount,ro "$0")"));
+    panel.start();
+    EXPECT_EQ(api("GET", "vault", token).as_json().at("blob"), "QUJD");
+    EXPECT_EQ(api("GET", "devices", token).status, 200);
+    EXPECT_EQ(alice.get("/passwords").status, 200);
+    panel.kill();
+    EXPECT_TRUE(shell(R"(umount "$0")"));
+}
+
 TEST_F(PasswordManager, JudgesARequestByItsHeadersFirst) {
     create(alice, "alice");
     const std::string token = token_of("alice");

@@ -4,6 +4,7 @@
 #include "scheduler/job_form.h"
 
 #include <gtest/gtest.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 
 #include <future>
@@ -331,6 +332,24 @@ TEST_F(Runs, AFailureIsMailedOnceAnHour) {
     const std::string text = server.received()[0].text;
     EXPECT_NE(text.find("Result: exit-code (exit code 4)"), std::string::npos) << text;
     EXPECT_NE(text.find("the reason"), std::string::npos) << text;
+}
+
+// Backups that stopped because the host's disk is full leave no other trace.
+TEST_F(Runs, AFailureIsMailedWhereNothingCanBeRecorded) {
+    testing::MailServer server;
+    CONFIG.set("smtp", {{"host", "127.0.0.1"}, {"port", server.port()}, {"security", "none"}});
+    ASSERT_EQ(::mount("disk", DATA_DIR.c_str(), "tmpfs", 0, "size=2m"), 0);
+    init_db();
+    const Job job = add("true", {.notify_fail = true});
+    run({"sh", "-c", "cat /dev/zero >" + DATA_DIR + "/backup"});
+    EXPECT_EQ(take_slot(job), Slot::taken);
+    EXPECT_THROW(run_job(job, Trigger::schedule), DbError);
+    for (int wait = 0; wait < 100 && server.received().empty(); wait++)
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    EXPECT_EQ(::umount(DATA_DIR.c_str()), 0);
+    ASSERT_EQ(server.received().size(), 1u);
+    const std::string text = server.received()[0].text;
+    EXPECT_NE(text.find("database or disk is full"), std::string::npos) << text;
 }
 
 TEST(Jobs, TheLimitOfAnOwnerHoldsUnderParallelRequests) {
