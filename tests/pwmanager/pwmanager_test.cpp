@@ -211,7 +211,6 @@ TEST_F(PasswordManager, KeepsTheVaultThatWasSeenLast) {
     EXPECT_EQ(answers, (std::set<std::string>{"HTTP/1.1 200 OK", "HTTP/1.1 409 Conflict"}));
 }
 
-// The headers decide before a byte of the body has come; what comes is never read beyond its limit.
 // The password that is needed to make room may be among them.
 TEST_F(PasswordManager, GivesTheVaultWhateverTheDiskRefuses) {
     const auto shell = [&](const std::string& script) {
@@ -238,6 +237,7 @@ TEST_F(PasswordManager, GivesTheVaultWhateverTheDiskRefuses) {
     EXPECT_TRUE(shell(R"(umount "$0")"));
 }
 
+// The headers decide before a byte of the body has come; what comes is never read beyond its limit.
 TEST_F(PasswordManager, JudgesARequestByItsHeadersFirst) {
     create(alice, "alice");
     const std::string token = token_of("alice");
@@ -397,26 +397,6 @@ TEST_F(PasswordManager, TellsTheAddressToEnter) {
     restart_with("public_dl_enabled");
     EXPECT_EQ(shown("[2001:db8::1]:8443"), "https://[2001:db8::1]:8444");
     EXPECT_EQ(shown("192.0.2.10:8443"), "https://192.0.2.10:8444");
-}
-
-TEST_F(PasswordManager, ShowsTheVaultOnAFullDisk) {
-    const auto shell = [&](const char* script) {
-        return run({"sh", "-c", script, panel.data}).ok();
-    };
-    create(alice, "alice");
-    const std::string token = token_of("alice");
-    EXPECT_EQ(put(token, "AAE=", 0).status, 200);
-    panel.kill();
-    ASSERT_TRUE(shell(R"(cp -a "$0" "$0.old" && mount -t tmpfs -o size=4m,mode=700 full "$0")"));
-    ASSERT_TRUE(shell(R"(cp -a "$0.old/." "$0")"));
-    panel.start();
-    EXPECT_FALSE(shell(R"(cat /dev/zero >"$0/backup")"));
-    for (int i = 0; i < 3; i++)
-        EXPECT_EQ(text_of(member(api("GET", "vault", token).as_json(), "blob")), "AAE=") << i;
-    EXPECT_EQ(put(token, "AAI=", 1).status, 507);
-    EXPECT_EQ(alice.get("/passwords").status, 200);
-    panel.kill();
-    EXPECT_TRUE(shell(R"(umount "$0")"));
 }
 
 TEST_F(PasswordManager, EnrolsNobodyInADemonstration) {
