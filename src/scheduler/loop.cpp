@@ -106,8 +106,9 @@ void sched_tick() {
     for (const Job& job : jobs_for()) {
         if (!job.enabled || (!users.empty() && !users.contains(job.owner))) continue;
         if (!is_due(job, time)) {
-            // Not when it was said to be: the clock was set, or the host's time zone changed.
-            if (next_run_after(job, time) != job.next_run) job_reschedule(job.id);
+            // Not when it was said to be: the clock was set, or the host's time zone changed. And a
+            // one-time job whose time has passed is switched off.
+            if (!job.next_run || next_run_after(job, time) != job.next_run) job_reschedule(job.id);
             continue;
         }
         const Slot slot = take_slot(job);

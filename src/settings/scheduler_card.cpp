@@ -69,13 +69,13 @@ json_object scheduler_values() {
 
 void save_scheduler() {
     const bool on = ticked("scheduler_enable");
-    set("scheduler_enabled", on);
     if (on) {
         scheduler::ensure_job_users();
+        // Before the switch: what was due while it was off must not start now.
         for (const scheduler::Job& job : scheduler::jobs_for())
-            if (job.enabled)
-                scheduler::job_reschedule(job.id);  // not what was due while it was off
+            if (job.enabled) scheduler::job_reschedule(job.id);
     }
+    set("scheduler_enabled", on);
     log_warning("scheduler %s by %s", on ? "ENABLED" : "DISABLED", session().text("user"));
     flash(t(on ? "sch_feat_on" : "sch_feat_off"));
 }

@@ -43,7 +43,7 @@ test("scheduled jobs", async (t) => {
   const { page: rival } = await newTenant(admin, "rival");
 
   await t.test("a pasted script runs and delivers", async () => {
-    await start(acme, "report", "import os\nos.makedirs('2027')\nopen('2027/sum.txt', 'w').write(str(6 * 7))\nprint(os.environ['JOB_NAME'])\n",
+    await start(acme, "report", "import os, dateutil, paramiko, psycopg2, pymysql, requests, yaml\nos.makedirs('2027')\nopen('2027/sum.txt', 'w').write(str(6 * 7))\nprint(os.environ['JOB_NAME'])\n",
                 { python: true, output: "— acme-nas" });
     const { status, out } = await result(acme);
     assert.equal(status, "Success");
@@ -76,12 +76,13 @@ test("scheduled jobs", async (t) => {
     assert.ok(sleeping(4000), "it was ended from outside");
   });
   await t.test("with network access it reaches others, and not the host from within", async () => {
-    const friend = createServer((request, reply) => reply.end()).listen(9000, "10.77.0.1");
+    const friend = createServer((request, reply) => reply.end()).listen(9000);
     inside("ip", "addr", "add", "10.77.0.5/24", "dev", "host0");
-    const places = ["10.77.0.1:9000", `${address}:8443`, `${address}:21`, "10.77.0.5:8443", "127.0.0.1:8000", "127.0.0.53:8443", "0.0.0.0:8443"];
+    const places = ["10.77.0.1:9000", `${address}:8443`, `${address}:21`, "10.77.0.5:8443", "127.0.0.1:8000", "127.0.0.53:8443", "0.0.0.0:8443",
+                    "fd77::1:9000", "fd77::2:8443", "::1:8443", `::ffff:${address}:8443`];
     const script = `import socket
 for place in "${places.join(" ")}".split():
-    host, port = place.split(":")
+    host, port = place.rsplit(":", 1)
     try:
         socket.create_connection((host, int(port)), 2).close()
         print(place)
@@ -91,7 +92,13 @@ for place in "${places.join(" ")}".split():
     await start(acme, "offline", script, { python: true });
     assert.equal((await result(acme)).out, "");
     await start(acme, "online", script, { python: true, net: true });
-    assert.equal((await result(acme)).out, "10.77.0.1:9000\n");
+    assert.equal((await result(acme)).out, "10.77.0.1:9000\nfd77::1:9000\n");
+    await admin.goto("/settings");
+    await admin.check("[name=jobs_net_block]");
+    await admin.locator("form:has([name=jobs_net_block]) button").click();
+    await admin.waitForSelector("text=Internet access for all scripts is now blocked.");
+    await start(acme, "blocked", script, { python: true, net: true });
+    assert.equal((await result(acme)).out, "");
     friend.close();
   });
   await t.test("two run at once, the third is told to wait", async () => {

@@ -155,6 +155,8 @@ TEST_F(Runs, FindTheirStateAgainWhateverAccountTheyGet) {
     EXPECT_EQ(start(job).out, "vovirud\nvovirud2\n");
     stop_run(other.id, "the test is over");
     running.wait();
+    job_delete(job.id);
+    EXPECT_FALSE(exists(job_state_dir("alice", job.id)));
 }
 
 TEST_F(Runs, EndAsTheirScriptsDo) {
@@ -291,6 +293,30 @@ TEST_F(Runs, AtMostTwoAtOnceAndTheThirdStaysDue) {
     first.wait();
 }
 
+TEST_F(Runs, BeginOnlyWhenTheyAreDueAndMay) {
+    const Job long_one = add(LONG, {.next_run = 1});  // due again while it still runs
+    const auto running = start_beside(long_one);
+    add("echo", {.enabled = false, .next_run = 1});
+    add("echo", {.owner = "gone", .next_run = 1});
+    const Job past = add("echo", {.sched_type = "once", .sched_date = "2026-01-01"});
+    sched_tick();
+    EXPECT_EQ(running_count(), 1);
+    EXPECT_EQ(take_slot(long_one), Slot::is_running);
+    EXPECT_FALSE(job_get(past.id)->enabled);
+
+    const Job due = add("echo", {.next_run = 1});
+    CONFIG.set("scheduler_suspended", true);
+    sched_tick();
+    EXPECT_EQ(running_count(), 1);
+    EXPECT_EQ(job_get(due.id)->next_run, 1);
+    stop_run(long_one.id, "the test is over");
+    running.wait();
+
+    EXPECT_EQ(purge_orphan_jobs(), 1);
+    CONFIG.set("web_users", json_object());
+    EXPECT_EQ(purge_orphan_jobs(), 0) << "a list without anybody can't be right";
+}
+
 TEST_F(Runs, OfAnEarlierPanelAreEndedFirst) {
     const std::string folder = join_path(owner_job_dir("job-alice"), "job-1234");
     make_folders(folder);
@@ -307,8 +333,8 @@ TEST_F(Runs, OfAnEarlierPanelAreEndedFirst) {
     auto next = std::async(std::launch::async, [&] { run_job(job, Trigger::manual); });
     EXPECT_EQ(next.wait_for(std::chrono::seconds(1)), std::future_status::timeout);
     clean_up();
+    EXPECT_EQ(unit.wait_for(std::chrono::seconds(20)), std::future_status::ready);
     next.wait();
-    unit.wait();
     EXPECT_TRUE(running_units().empty());
     EXPECT_FALSE(exists(folder));
     EXPECT_TRUE(exists(job_state_dir("job-alice", "kept")));
@@ -350,6 +376,18 @@ TEST_F(Runs, AFailureIsMailedWhereNothingCanBeRecorded) {
     ASSERT_EQ(server.received().size(), 1u);
     const std::string text = server.received()[0].text;
     EXPECT_NE(text.find("database or disk is full"), std::string::npos) << text;
+}
+
+TEST_F(Runs, OnlyTheNewestOfEachJobStay) {
+    CONFIG.set("job_runs_keep", 2);
+    const std::string one = add("").id, other = add("").id;
+    using Record = std::pair<std::string, const char*>;
+    for (const auto& [job, out] :
+         {Record{one, "1"}, {one, "2"}, {other, "3"}, {one, "4"}, {one, "5"}})
+        job_run_record({.job_id = job, .status = "ok", .out = out});
+    EXPECT_EQ(job_runs(other).size(), 1u);
+    ASSERT_EQ(job_runs(one).size(), 2u);
+    EXPECT_EQ(job_runs(one)[1].out, "4");
 }
 
 TEST(Jobs, TheLimitOfAnOwnerHoldsUnderParallelRequests) {
