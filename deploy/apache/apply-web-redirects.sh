@@ -14,11 +14,12 @@ if ! grep -qxsF "$(head -n 1 "$wanted")" $site; then
 elif ! cmp -s "$wanted" $site; then
     echo "zarnstorage: kept your own $site."
 fi
-# Apache takes new limits only when it starts anew.
+# Apache takes all of its new limits only when it starts anew. That would keep everybody out until the
+# last transfer has ended, so while there are any it makes do with room for 1024 until its next start.
 room=/etc/apache2/conf-enabled/zarnstorage-room.conf how=reload-or-restart
 if ! cmp -s "$(dirname "$0")/room-for-clients.conf" $room; then
     cp "$(dirname "$0")/room-for-clients.conf" $room
-    how=restart
+    [ -n "$(ss -Htn state established '( sport = :443 or sport = :8443 )')" ] || how=restart
 fi
 mkdir -p /var/www/zarnstorage-acme
 a2enmod -q ssl proxy proxy_http headers rewrite reqtimeout

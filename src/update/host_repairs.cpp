@@ -66,33 +66,35 @@ bool ftp_sessions_active() {
     }
 }
 
-// Starts the service anew when `change` says that it has changed something.
-void change_ftp_settings(const char* key, const char* outcome,
-                         const std::function<bool(std::vector<std::string>&)>& change) {
-    if (!is_file(VSFTPD_CONF)) return;
-    auto lines = split(read_file(VSFTPD_CONF), "\n");
-    if (!change(lines)) return;
+using Lines = std::vector<std::string>;
+
+// Whether `change`, which says so itself, has changed anything.
+bool change_ftp_settings(const std::function<bool(Lines&)>& change) {
+    if (!is_file(VSFTPD_CONF)) return false;
+    Lines lines = split(read_file(VSFTPD_CONF), "\n");
+    if (!change(lines)) return false;
     replace_file(VSFTPD_CONF, join(lines, "\n"));
-    if (ftp_sessions_active())
-        return log_warning(
-            "repair: vsftpd %s updated on disk; deferring the restart because transfers are in "
-            "progress",
-            key);
-    run({"systemctl", "restart", "vsftpd"});
-    log_warning("repair: vsftpd %s", outcome);
+    return true;
 }
 
 // What other people store is nobody else's to read.
 void tighten_ftp_mask() {
-    change_ftp_settings("umask", "local_umask 022 -> 027", [](std::vector<std::string>& lines) {
-        bool changed = false;
+    const bool changed = change_ftp_settings([](Lines& lines) {
+        bool found = false;
         for (std::string& line : lines) {
             if (!line.starts_with("local_umask=022") || !trim(line.substr(15)).empty()) continue;
             line = "local_umask=027";
-            changed = true;
+            found = true;
         }
-        return changed;
+        return found;
     });
+    if (!changed) return;
+    if (ftp_sessions_active())
+        return log_warning(
+            "repair: vsftpd umask updated on disk; deferring the restart because transfers are in "
+            "progress");
+    run({"systemctl", "restart", "vsftpd"});
+    log_warning("repair: vsftpd local_umask 022 -> 027");
 }
 
 void limit_memory() {
@@ -110,17 +112,22 @@ void limit_memory() {
 }
 
 // A whole office of backup clients sits behind one address; the service allows 50 by itself.
-bool lift_limit_per_address(std::vector<std::string>& lines) {
-    for (const std::string& line : lines)
-        if (line.starts_with("max_per_ip=")) return false;  // somebody has chosen one
-    lines.insert(lines.end() - (lines.back().empty() ? 1 : 0), "max_per_ip=0");
-    return true;
+void lift_limit_per_address() {
+    const bool changed = change_ftp_settings([](Lines& lines) {
+        for (const std::string& line : lines)
+            if (line.starts_with("max_per_ip=")) return false;  // somebody has chosen one
+        lines.insert(lines.end() - (lines.back().empty() ? 1 : 0), "max_per_ip=0");
+        return true;
+    });
+    if (!changed) return;
+    run({"systemctl", "reload", "vsftpd"});  // backups go on meanwhile
+    log_warning("repair: vsftpd max_per_ip -> 0");
 }
 
 }  // namespace
 
 std::string repair_room_for_clients() {
-    change_ftp_settings("max_per_ip", "max_per_ip -> 0", lift_limit_per_address);
+    lift_limit_per_address();
     if (!is_folder("/etc/apache2/conf-enabled")) return "";
     const std::string script = join_path(INSTALL_DIR, "deploy/apache/apply-web-redirects.sh");
     const RunResult applied = run({"bash", script}, {.timeout = seconds(180)});

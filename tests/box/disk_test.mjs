@@ -3,6 +3,7 @@
 import assert from "node:assert/strict";
 import { spawn, spawnSync } from "node:child_process";
 import { mkdtempSync, writeFileSync } from "node:fs";
+import { connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -110,7 +111,26 @@ test("a box with trouble", async (t) => {
     assert.equal(ftp(account, `put ${small} -o back.txt`), 0);
   });
 
+  // What many FTP clients at one address are greeted with.
+  const greetings = async () => {
+    const lines = Array.from({ length: 60 }, () => connect(21, address));
+    const said = await Promise.all(lines.map((line) => new Promise((done) => line.once("data", (text) => done(String(text).slice(0, 3))).on("error", done))));
+    lines.forEach((line) => line.destroy());
+    return [...new Set(said)].join(" ");
+  };
+
   await t.test("it is upgraded while a backup and an upload run", async () => {
+    // As it was before there was room for many clients.
+    shell(`sed -i '/^max_per_ip=/d' /etc/vsftpd.conf
+      rm /etc/apache2/conf-enabled/zarnstorage-room.conf
+      systemctl restart vsftpd apache2`);
+    inside("python3", "-c", `import json, sqlite3
+box = sqlite3.connect("/etc/quenlo/app.db")
+done = json.loads(box.execute("SELECT value FROM settings WHERE key = 'repairs_done'").fetchone()[0])
+done.remove("2.55-room-for-clients")
+box.execute("UPDATE settings SET value = ? WHERE key = 'repairs_done'", [json.dumps(done)])
+box.commit()`);
+    assert.equal(await greetings(), "220 421");
     await page.goto("/browse/acme-nas");
     const devtools = await page.context().newCDPSession(page);
     await devtools.send("Network.emulateNetworkConditions", { offline: false, latency: 0, downloadThroughput: -1, uploadThroughput: 3 << 20 });
@@ -136,8 +156,6 @@ test("a box with trouble", async (t) => {
     assert.ok(Date.now() - started < 5000, `the administrator waited ${Date.now() - started} ms`);
     slow.forEach((client) => client.kill("SIGKILL"));
   });
-  await t.test("many backup clients share one address", () => {
-    assert.match(inside("cat", "/etc/vsftpd.conf"), /^max_per_ip=0$/m);
-  });
+  await t.test("many backup clients share one address", async () => assert.equal(await greetings(), "220"));
 });
 test.after(() => browser.close());

@@ -65,6 +65,26 @@ panelTest("a guest with a password leaves files", settings, async (panel) => {
   await panel.picture(owner, "uploads-one");
 });
 
+panelTest("uploads wait for a server that is away, and say so when it stays away", settings, async (panel) => {
+  const owner = await panel.open("/browse/", { user: "alice" });
+  const guest = await panel.open(await makeLink(owner, { dir: "" }));
+  for (const [page, input] of [[owner, "#filepick"], [guest, "#zone input"]]) {
+    await page.clock.install();
+    await page.reload();
+    let tries = 0;
+    await page.route(/\/(upload\?|up\/)/, (route) =>
+      ++tries === 3 ? route.continue() :
+        route.fulfill({ status: tries % 2 ? 502 : 503, contentType: "text/html", body: "<h1>Service Unavailable</h1>" }));
+    await page.setInputFiles(input, [file(`kept${input}.txt`), file(`lost${input}.txt`)]);
+    const lost = page.locator(".up.bad", { hasText: "lost" });
+    for (let left = 40; left && !(await lost.count()); left--) await page.clock.runFor(5000);
+    assert.match(await lost.innerText(), /✗[^]*temporarily unable/);
+    assert.equal(await page.locator(".up.done", { hasText: "kept" }).count(), 1);
+  }
+  assert.equal(readdirSync(join(panel.storage, "alice")).filter((name) => name.startsWith("kept")).length, 2);
+  panel.complaints.length = 0;  // the browser names the refused requests
+});
+
 panelTest("links are copied, protected, revoked and deleted", settings, async (panel) => {
   for (const folder of ["Scans", "Projects/Harbour extension/Drawings and plans of the contractor, second round"])
     mkdirSync(join(panel.storage, "alice", folder), { recursive: true });

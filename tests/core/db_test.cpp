@@ -134,6 +134,20 @@ TEST_F(Database, WritersWaitForEachOther) {
     EXPECT_EQ(highest->values[0].real(), 200);
 }
 
+// Somebody has to find it in the middle of a night.
+TEST_F(Database, NamesItsFileWhenThatIsDamaged) {
+    fs::remove_all(DATA_DIR);
+    fs::create_directory(DATA_DIR);
+    std::ofstream(DB_FILE) << std::string(9000, '?');
+    try {
+        init_db();
+        FAIL() << "it was taken for a database";
+    } catch (const DbError& error) {
+        EXPECT_NE(std::string(error.what()).find(DB_FILE), std::string::npos) << error.what();
+    }
+    fs::remove(DB_FILE);
+}
+
 // Not even for the file in which connections meet.
 TEST_F(Database, CanBeReadWhenTheDiskHasNoRoom) {
     ASSERT_EQ(::mount("none", DATA_DIR.c_str(), "tmpfs", 0, "size=2m"), 0);

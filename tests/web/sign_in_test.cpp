@@ -6,14 +6,19 @@
 #include "accounts/passwords.h"
 #include "accounts/users.h"
 #include "core/db.h"
+#include "core/settings.h"
 #include "platform/clock.h"
 #include "platform/crypto.h"
 #include "platform/process.h"
+#include "platform/router.h"
 #include "platform/text.h"
+#include "routes.h"
 #include "support/mail_server.h"
 #include "support/panel.h"
+#include "web/globals.h"
 #include "web/lockout.h"
 #include "web/login_log.h"
+#include "web/sign_in.h"
 
 namespace zarn::web {
 namespace {
@@ -98,20 +103,43 @@ TEST(SignIn, LocksANameForWhoeverGuessesBetweenSignInsOfHisOwn) {
     EXPECT_EQ(attempt("admin", password, "203.0.113.8").status, 302);
 }
 
-// An answer that comes at once would tell that there is no such name.
-TEST(SignIn, TakesItsTimeThoughTheFirstRecordIsDamaged) {
-    json_object damaged = Panel::user("admin", "admin");
-    damaged["hash"] = "scrypt:damaged";
-    const Panel panel({{"web_users", json_object{{"admin", damaged}}}});
-    Client client = panel.client();
-    client.csrf();
-    double least = 60;  // on a busy machine any answer may take long
-    for (int i = 0; i < 7; i++) {
-        const double began = steady_now();
-        EXPECT_TRUE(sign_in(client, "nobody", "wrong").has("Invalid username"));
-        least = std::min(least, steady_now() - began);
+// The least processor time that a wrong password takes. However busy the machine is, that stays.
+double cost_of_guess(const std::string& name) {
+    double least = 60;
+    for (int i = 0; i < 4; i++) {
+        const std::string body = "password=wrong&username=" + name;
+        size_t given = 0;
+        Request request({.method = "POST",
+                         .headers = {{"Content-Type", "application/x-www-form-urlencoded"},
+                                     {"Content-Length", std::to_string(body.size())}},
+                         .remote_addr = format("192.0.2.%d", i)},
+                        [&](char* buffer, size_t size) {
+                            const size_t more = body.copy(buffer, size, given);
+                            given += more;
+                            return more;
+                        });
+        const RequestScope scope(request);
+        const auto spent = [] {
+            timespec time{};
+            ::clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+            return double(time.tv_sec) + double(time.tv_nsec) / 1e9;
+        };
+        const double before = spent();
+        login();
+        least = std::min(least, spent() - before);
     }
-    EXPECT_GT(least, 0.02);
+    return least;
+}
+
+// An answer that comes at once would tell that there is no such name.
+TEST(SignIn, TakesItsTimeForNamesThatDontExist) {
+    load_templates(page_functions());
+    install(panel("secret"));
+    CONFIG.set("web_users", {{"admin", {{"hash", "scrypt:damaged"}}},  // has no costs to copy
+                             {"alice", {{"hash", accounts::generate_password_hash("x")}}}});
+    const double known = cost_of_guess("alice"), unknown = cost_of_guess("nobody");
+    EXPECT_GT(unknown, known / 2);
+    EXPECT_LT(unknown, known * 2);
 }
 
 // Whoever has IPv6 at home has more addresses than anybody could lock.

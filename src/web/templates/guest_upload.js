@@ -6,7 +6,7 @@
     inactive: {{ t("ul_up_inactive")|tojson }}, busy: {{ t("ul_up_busy")|tojson }}, invalid: {{ t("ul_up_invalid")|tojson }},
     expired: {{ t("ul_up_expired")|tojson }}, revoked: {{ t("ul_up_revoked")|tojson }},
   };
-  const failed = {{ t("ul_up_failed")|tojson }}, away = {{ t("err_503_m")|tojson }};
+  const failed = {{ t("ul_up_failed")|tojson }}, awayText = {{ t("err_503_m")|tojson }};
   const room = {{ room|tojson }};  // bytes that the link still took when the page was opened, or null
   const gate = document.getElementById("gate"), area = document.getElementById("area");
   const zone = document.getElementById("zone"), list = document.getElementById("files");
@@ -74,19 +74,19 @@
     sending = false;
   };
 
-  // Gives what went wrong, or "". While the server restarts it is tried again.
+  // Gives what went wrong, or "". While the server is away it is tried again.
   const send = async (file, row) => {
     for (const pause of [1, 2, 4, 8, 15, 15, 15, 15]) {
-      const problem = await sendOnce(file, row);
-      if (problem !== away) return problem;
-      show(row, 0, "…");
+      const { problem, away } = await sendOnce(file, row);
+      if (!away) return problem;
+      showShare(row, 0, "…");
       await new Promise((go) => setTimeout(go, pause * 1000));
     }
-    return sendOnce(file, row);
+    return (await sendOnce(file, row)).problem;
   };
   const sendOnce = (file, row) => new Promise((done) => {
     // Browsers read a refusal only after they have sent the whole file.
-    if (room !== null && file.size > room) return done(texts.toobig);
+    if (room !== null && file.size > room) return done({ problem: texts.toobig });
     const request = new XMLHttpRequest(), body = new FormData();
     body.append("file", file);
     request.open("POST", {{ post_url|tojson }});
@@ -94,14 +94,15 @@
     request.upload.onprogress = ({ lengthComputable, loaded, total }) => {
       if (lengthComputable) showShare(row, Math.round((loaded / total) * 100));
     };
-    request.onerror = () => done(failed);
+    request.onerror = () => done({ problem: failed });
     request.onload = () => {
-      if (request.status === 502 || request.status === 503) return done(away);
+      const away = request.status === 502 || request.status === 503;
       let answer = {};
       try {
         answer = JSON.parse(request.responseText);
       } catch { /* no answer of ours */ }
-      done(request.status === 200 && answer.ok ? "" : texts[answer.msg] || answer.msg || failed);
+      const stored = request.status === 200 && answer.ok;
+      done({ away, problem: stored ? "" : texts[answer.msg] || answer.msg || (away ? awayText : failed) });
     };
     request.send(body);
   });
