@@ -13,8 +13,9 @@ export const restart = () => { init = boot(); };
 const entry = () => ["-t", init, "-a", "env", "-i", "PATH=/usr/sbin:/usr/bin:/sbin:/bin", "DEBIAN_FRONTEND=noninteractive"];
 export const inside = (...words) => run("nsenter", ...entry(), ...words);
 export const insideLater = (...words) => later("nsenter", [...entry(), ...words]);
-export const install = () =>
-  inside("apt-get", "install", "-y", "--no-install-recommends", "--reinstall", "--allow-downgrades", "/root/zarnstorage.deb");
+const INSTALL = ["apt-get", "install", "-y", "--no-install-recommends", "--reinstall", "--allow-downgrades", "/root/zarnstorage.deb"];
+export const install = () => inside(...INSTALL);
+export const installLater = () => insideLater(...INSTALL);
 export const address = "10.77.0.2", url = `https://${address}:8443`;
 
 export const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--disable-quic"] });

@@ -39,6 +39,11 @@ class Network : public ::testing::Test {
         replace_link(RESOLV_CONF, "/run/resolv");
         replace_file("/run/resolv", "nameserver 192.0.2.3\n");
     }
+    // A change goes on in the background, and would take the next test's address away.
+    void TearDown() override {
+        const std::string busy = format("grep -qx net-apply /proc/%d/task/*/comm", getpid());
+        while (run({"sh", "-c", busy}).ok()) usleep(50'000);
+    }
     void expect_as_before() {
         EXPECT_EQ(read_file(NET_CONF), BY_HAND);
         EXPECT_EQ(stat_of(NET_CONF)->st_mode & 07777, 0600u);
@@ -79,9 +84,8 @@ TEST_F(Network, AChangeRevertsToWhatWasConfirmedLast) {
 
 TEST_F(Network, AnAddressThatNobodyElseGivesBackReturnsWithTheRevert) {
     const auto change = net_apply_with_deadman(FIXED);
-    for (int left = 100; net_status().ip != "" && left; left--) usleep(100'000);
+    TearDown();
     ASSERT_EQ(net_status().ip, "") << "the network never restarted";
-    usleep(500'000);  // it still does
     net_revert(change.token);
     EXPECT_EQ(net_status().ip, "192.0.2.10/24");
     EXPECT_EQ(net_status().gateway, "192.0.2.1");
