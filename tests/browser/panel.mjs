@@ -18,7 +18,7 @@ import { test } from "node:test";
 import { fileURLToPath } from "node:url";
 import { chromium } from "playwright-core";
 
-const program = fileURLToPath(new URL("../../build/test/zarnstorage", import.meta.url));
+const program = process.env.ZARN_PROGRAM ?? fileURLToPath(new URL("../../build/test/zarnstorage", import.meta.url));
 export const passwordOf = (name) => `password of ${name}`;
 
 // A web-user record as the settings hold it.
