@@ -76,7 +76,7 @@ test("scheduled jobs", async (t) => {
     assert.ok(sleeping(4000), "it was ended from outside");
   });
   await t.test("with network access it reaches others, and not the host from within", async () => {
-    const friend = createServer((request, reply) => reply.end()).listen(9000);
+    const friend = createServer((request, reply) => reply.end()).listen(9000).unref();
     inside("ip", "addr", "add", "10.77.0.5/24", "dev", "host0");
     const places = ["10.77.0.1:9000", `${address}:8443`, `${address}:21`, "10.77.0.5:8443", "127.0.0.1:8000", "127.0.0.53:8443", "0.0.0.0:8443",
                     "fd77::1:9000", "fd77::2:8443", "::1:8443", `::ffff:${address}:8443`];
