@@ -8,7 +8,7 @@
 
 namespace zarn::files {
 
-// What guests may not upload.
+// Programs of all kinds: they come in neither from guests nor from the web.
 inline constexpr TextSet DANGEROUS_EXTS{
     ".vb",  ".com", ".application", ".psm1", ".jar", ".apk", ".scr", ".scf",   ".chm", ".cmd",
     ".sct", ".isp", ".appx",        ".cpl",  ".msi", ".jse", ".bat", ".shb",   ".ps1", ".wsf",

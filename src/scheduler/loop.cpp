@@ -108,7 +108,8 @@ void sched_tick() {
         if (!is_due(job, time)) {
             // Not when it was said to be: the clock was set, or the host's time zone changed. And a
             // one-time job whose time has passed is switched off.
-            if (!job.next_run || next_run_after(job, time) != job.next_run) job_reschedule(job.id);
+            const auto next = next_run_after(job, time);
+            if (next != job.next_run || (!next && job.sched_type == "once")) job_reschedule(job.id);
             continue;
         }
         const Slot slot = take_slot(job);

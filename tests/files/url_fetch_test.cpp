@@ -77,8 +77,13 @@ TEST_F(UrlFetch, StoresWhatItFetchesUnderAName) {
 
     const struct {
         std::string path, extension;
-    } cases[] = {{"/type/image/jpeg", ".jpg"}, {"/type/image/avif", ".avif"}, {"/type/x/y", ".bin"},
-                 {"/type/nonsense", ".txt"},   {"/README", ".txt"},           {"/", ".txt"}};
+    } cases[] = {{"/type/image/jpeg", ".jpg"},
+                 {"/type/image/avif", ".avif"},
+                 {"/type/image/webp", ".webp"},
+                 {"/type/x/y", ".bin"},
+                 {"/type/nonsense", ".txt"},
+                 {"/README", ".txt"},
+                 {"/", ".txt"}};
     for (const auto& c : cases) {
         const std::string given = name(base + c.path);
         EXPECT_EQ(given.size(), 13 + c.extension.size()) << given;
