@@ -2,13 +2,13 @@
 // through. A rule without a handler answers 501.
 #include "routes.h"
 
-#include "admin/folders.h"
 #include "admin/ftp_accounts.h"
 #include "admin/logs_page.h"
 #include "admin/tenants.h"
 #include "files/browse.h"
 #include "files/deletes.h"
 #include "files/download_links.h"
+#include "files/folder_pages.h"
 #include "files/guest_upload.h"
 #include "files/upload_link_pages.h"
 #include "files/upload_links.h"
@@ -92,10 +92,10 @@ std::vector<Route> routes() {
         {"/users/delete", POST, {login_required}, "del_user", handler(admin::del_user)},
         {"/users/reset", POST, {login_required}, "reset_pw", handler(admin::reset_pw)},
         {"/users/edit", GET | POST, {login_required}, "edit_user", handler(admin::edit_user)},
-        {"/folders/create", POST, {login_required}, "make_folder", handler(admin::make_folder)},
-        {"/move", POST, {login_required}, "move_files", handler(admin::move_files)},
-        {"/folders/rename", POST, {login_required}, "rename_folder", handler(admin::rename_folder)},
-        {"/folders/move", POST, {login_required}, "move_folder", handler(admin::move_folder)},
+        {"/folders/create", POST, {login_required}, "make_folder", handler(files::make_folder)},
+        {"/move", POST, {login_required}, "move_files", handler(files::move_files)},
+        {"/folders/rename", POST, {login_required}, "rename_folder", handler(files::rename_folder)},
+        {"/folders/move", POST, {login_required}, "move_folder", handler(files::move_folder)},
         {"/logs", GET, {login_required}, "logs_page", handler(admin::logs_page)},
         {"/logs/purge", POST, {login_required, block_if_stale}, "logs_purge", handler(admin::logs_purge)},
         {"/browse/", GET, {login_required}, "browse", handler(files::browse)},

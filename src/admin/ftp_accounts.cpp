@@ -5,25 +5,28 @@
 
 #include "accounts/users.h"
 #include "accounts/validate.h"
-#include "admin/folders.h"
-#include "admin/forms.h"
 #include "core/constants.h"
 #include "core/show.h"
 #include "core/texts.h"
 #include "platform/files.h"
 #include "platform/router.h"
 #include "storage/datastores.h"
+#include "storage/folders.h"
 #include "storage/ftp_accounts.h"
 #include "storage/ownership.h"
 #include "storage/paths.h"
 #include "storage/sizes.h"
 #include "storage/usage.h"
+#include "web/forms.h"
 #include "web/guards.h"
 #include "web/hooks.h"
 #include "web/pages.h"
 
 namespace zarn::admin {
 namespace {
+
+using web::back;
+using web::sent;
 
 using storage::Owners;
 
@@ -38,7 +41,7 @@ Response back_home(const std::string& text, const std::string& category = "err")
 std::string chosen_folder(const std::string& usual, const std::string& unnamed) {
     const std::string choice = request().form().get("folder_select", usual);
     if (choice != "__new__") return choice;
-    std::string name = field("new_folder");
+    std::string name = sent("new_folder");
     while (name.starts_with('/')) name.erase(0, 1);
     while (name.ends_with('/')) name.pop_back();
     return name.empty() ? unnamed : name;
@@ -147,9 +150,8 @@ std::vector<std::string> apply_edit(storage::AccountChanges& changes,
 
 Response edit_page(const storage::FtpAccount& account) {
     const std::string jail = storage::jail_root();
-    const std::string home = disp(account.real_home == jail
-                                      ? base_name(jail)
-                                      : account.real_home.substr(jail.size() + 1));
+    const std::string home = disp(
+        account.real_home == jail ? base_name(jail) : account.real_home.substr(jail.size() + 1));
     return web::page("EDIT_FTP", {{"acct", account.name},
                                   {"cur_folder", home},
                                   {"folder_tree", storage::list_folder_tree()}});
@@ -173,7 +175,7 @@ std::string after_folder(const storage::FtpAccount& account, bool purge,
     const std::string& home = account.real_home;
     const auto others = living_in(owners, home);
     // The whole storage, a disk or a tenant's home holds more than this account's backups.
-    const bool goes = purge && others.empty() && folder_move_block(owners, home).empty();
+    const bool goes = purge && others.empty() && storage::folder_move_block(owners, home).empty();
     if (!goes) {
         storage::take_from({account.uid}, owners, home);
         return purge && !others.empty()
@@ -196,7 +198,7 @@ std::string after_folder(const storage::FtpAccount& account, bool purge,
 // their accounts. Whoever waited may have been signed out, and the account may be somebody else's.
 
 Response add_user() {
-    const std::string name = field("username"), password = request().form().get("password");
+    const std::string name = sent("username"), password = request().form().get("password");
     storage::AccountChanges changes;
     if (auto ended = web::enforce_session_epoch()) return *ended;
     if (!accounts::is_admin() && Owners().tenant_ftp_accounts(session().text("user")).size() >=
@@ -234,7 +236,7 @@ Response edit_user() {
 }
 
 Response reset_pw() {
-    const std::string name = field("username"), password = request().form().get("password");
+    const std::string name = sent("username"), password = request().form().get("password");
     if (!accounts::valid_username(name)) return back_home("Invalid request.");
     if (const auto problem = accounts::password_policy_error(password)) return back_home(*problem);
     storage::AccountChanges changes;
@@ -249,7 +251,7 @@ Response reset_pw() {
 }
 
 Response del_user() {
-    const std::string name = field("username");
+    const std::string name = sent("username");
     const bool purge = request().form().get("purge") == "1";
     if (!accounts::valid_username(name)) fail(400);
     std::optional<storage::AccountChanges> changes(std::in_place);

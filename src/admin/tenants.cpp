@@ -10,7 +10,6 @@
 #include "accounts/passwords.h"
 #include "accounts/users.h"
 #include "accounts/validate.h"
-#include "admin/forms.h"
 #include "admin/tenant_deletion.h"
 #include "core/constants.h"
 #include "core/show.h"
@@ -25,11 +24,15 @@
 #include "storage/quota.h"
 #include "storage/sizes.h"
 #include "storage/vault_names.h"
+#include "web/forms.h"
 #include "web/guards.h"
 #include "web/pages.h"
 
 namespace zarn::admin {
 namespace {
+
+using web::back;
+using web::sent;
 
 constexpr const char* BAD_EMAIL = "A valid email is required (used for password recovery).";
 constexpr const char* BAD_QUOTA = "Quota must be a whole number of GB (0 = unlimited).";
@@ -80,8 +83,8 @@ json_array list_tenants() {
 // --- Creation ---
 
 struct NewTenant {
-    std::string name = field("username"), password = request().form().get("password"),
-                email = field("email");
+    std::string name = sent("username"), password = request().form().get("password"),
+                email = sent("email");
     std::optional<int64_t> quota =
         parse_quota_gb(request().form().get("quota_gb", std::to_string(DEFAULT_QUOTA_GB)));
 };
@@ -227,7 +230,7 @@ Response tenant_add() {
 }
 
 Response tenant_delete() {
-    const std::string name = field("username");
+    const std::string name = sent("username");
     if (!accounts::is_tenant(name)) return to_list("Unknown tenant.");
     const bool purge = request().form().get("purge") == "1";
     const TenantDeletion result = delete_tenant(name, purge);
@@ -259,7 +262,7 @@ Response tenant_edit(const std::string& sent_name) {
     if (!accounts::is_tenant(name)) return to_list("Invalid request.");
     if (request().method != "POST") return edit_page(name);
 
-    const std::string here = url_for("tenant_edit", {{"name", name}}), email = field("email");
+    const std::string here = url_for("tenant_edit", {{"name", name}}), email = sent("email");
     if (!accounts::valid_email(email)) return back(here, BAD_EMAIL);
     const auto quota = parse_quota_gb(request().form().get("quota_gb"));
     if (!quota) return back(here, BAD_QUOTA);
@@ -273,7 +276,7 @@ Response tenant_edit(const std::string& sent_name) {
 
 Response ftp_enable() {
     const bool admin = accounts::is_admin();
-    const std::string name = admin ? field("username") : session().text("user");
+    const std::string name = admin ? sent("username") : session().text("user");
     if (!accounts::is_tenant(name)) fail(403);
     const std::string here = admin ? url_for("tenant_edit", {{"name", name}}) : url_for("index");
     switch (storage::reenable_ftp(name)) {
@@ -290,8 +293,7 @@ Response ftp_enable() {
 }
 
 Response tenant_reset() {
-    const std::string name = field("username"),
-                      email = text_of(accounts::user_value(name, "email"));
+    const std::string name = sent("username"), email = text_of(accounts::user_value(name, "email"));
     if (!accounts::is_tenant(name)) return to_list("Invalid request.");
     if (!accounts::mail_configured())
         return to_list(
@@ -311,8 +313,7 @@ Response tenant_reset() {
 }
 
 Response tenant_sendlink() {
-    const std::string name = field("username"),
-                      email = text_of(accounts::user_value(name, "email"));
+    const std::string name = sent("username"), email = text_of(accounts::user_value(name, "email"));
     if (!accounts::is_tenant(name)) return to_list("Unknown user.");
     if (email.empty()) return to_list("'" + name + "' has no email on file.");
     if (!accounts::mail_configured())

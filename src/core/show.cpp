@@ -1,5 +1,7 @@
 #include "core/show.h"
 
+#include <algorithm>
+
 #include "platform/clock.h"
 #include "platform/text.h"
 
@@ -23,6 +25,11 @@ std::string human(double bytes) {
 
 std::string disp(std::string_view path) {
     return valid_utf8(path);
+}
+
+std::string first_six(std::vector<std::string> names) {
+    names.resize(std::min<size_t>(names.size(), 6));
+    return join(names, ", ");
 }
 
 }  // namespace zarn

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "platform/json.h"
 
@@ -12,5 +13,6 @@ namespace zarn {
 std::string fmt_ts(const json& ts);       // "2026-12-22 10:00", local; "—" for what is no time
 std::string human(double bytes);          // "512 B", "1.5 KB": base 1024
 std::string disp(std::string_view path);  // a name of raw bytes as text that can be shown
+std::string first_six(std::vector<std::string> names);  // a long list says no more than its start
 
 }  // namespace zarn

@@ -1,6 +1,5 @@
 #include "files/browse.h"
 
-#include "admin/folders.h"
 #include "core/show.h"
 #include "files/listing.h"
 #include "files/search.h"
@@ -8,6 +7,7 @@
 #include "platform/files.h"
 #include "platform/text.h"
 #include "storage/datastores.h"
+#include "storage/folders.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
 #include "web/pages.h"
@@ -64,7 +64,7 @@ Response browse(const std::string& subpath) {
                       {"current_tok", storage::path_token(relative)},
                       {"n_files", selectable},
                       {"left_out", left_out},
-                      {"folders", admin::dest_folders()},
+                      {"folders", storage::dest_folders()},
                       {"here_href", storage::browse_href(relative)},
                       {"UL_DEFAULT_HOURS", upload_link_hours_default()},
                       {"search_q", query},

@@ -4,15 +4,16 @@
 
 #include <algorithm>
 
-#include "admin/folders.h"
 #include "core/constants.h"
 #include "core/show.h"
 #include "platform/log.h"
 #include "platform/text.h"
+#include "storage/folders.h"
 #include "storage/owners.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
 #include "storage/usage.h"
+#include "web/forms.h"
 
 namespace zarn::files {
 namespace {
@@ -20,7 +21,7 @@ namespace {
 // The path that a form field's token names; 400 for what is no token.
 std::string form_path(const char* field) {
     try {
-        return storage::detok(trim(request().form().get(field)));
+        return storage::detok(web::sent(field));
     } catch (const ValueError&) {
         fail(400);
     }
@@ -37,7 +38,7 @@ std::string confined(const std::string& relative_path) {
 // Why a folder has to stay, in words for its user; "" when it may go.
 std::string refusal(const std::string& folder) {
     const storage::Owners owners;
-    const std::string reason = admin::folder_move_block(owners, folder);
+    const std::string reason = storage::folder_move_block(owners, folder);
     if (reason.empty()) return "";
     if (reason == "datastore")
         return "This is a datastore (a mounted disk). Detach it from the Storage page instead — "
@@ -89,7 +90,7 @@ bool remove_entry(const storage::Owners& owners, const std::string& token) {
         const auto status = lstat_of(path);
         if (!status) return false;
         if (S_ISDIR(status->st_mode))
-            return admin::folder_move_block(owners, path).empty() && remove_all(path);
+            return storage::folder_move_block(owners, path).empty() && remove_all(path);
         return S_ISREG(status->st_mode) && remove_one(path);
     } catch (const ValueError&) {
         return false;

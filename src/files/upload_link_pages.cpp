@@ -2,7 +2,6 @@
 
 #include <map>
 
-#include "admin/folders.h"
 #include "core/constants.h"
 #include "core/show.h"
 #include "core/texts.h"
@@ -12,25 +11,26 @@
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/router.h"
+#include "storage/folders.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
 #include "web/answers.h"
+#include "web/forms.h"
 #include "web/pages.h"
 
 namespace zarn::files {
 namespace {
+
+using web::sent;
 
 constexpr size_t LABEL_LENGTH = 80, PASSWORD_LENGTH = 128;
 
 std::string me() {
     return session().text("user");
 }
-std::string field(std::string_view name) {
-    return trim(request().form().get(name));
-}
 
 int64_t limit(std::string_view name) {
-    return std::max<int64_t>(0, parse_int(field(name)).value_or(0));
+    return std::max<int64_t>(0, parse_int(sent(name)).value_or(0));
 }
 
 std::string shown_time(double ts) {
@@ -76,7 +76,7 @@ Response uploads_page() {
     for (const UploadLink& link : list_upload_links(me()))
         links.push_back(shown_link(link, std::move(files[link.id])));
     return web::page("UPLOADS_PAGE", {{"links", std::move(links)},
-                                      {"folders", admin::dest_folders()},
+                                      {"folders", storage::dest_folders()},
                                       {"UL_DEFAULT_HOURS", upload_link_hours_default()}});
 }
 
@@ -91,9 +91,9 @@ Response uplink_create() {
     if (!is_folder(folder)) return web::refused("not a folder", 404);
     NewUploadLink link{.emitter = me(),
                        .target_dir = folder,
-                       .hours = field("hours"),
-                       .label = cut(field("label"), LABEL_LENGTH),
-                       .password = cut(field("pw"), PASSWORD_LENGTH),
+                       .hours = sent("hours"),
+                       .label = cut(sent("label"), LABEL_LENGTH),
+                       .password = cut(sent("pw"), PASSWORD_LENGTH),
                        .max_bytes = std::min(limit("max_mb"), INT64_MAX >> 20) << 20,
                        .max_files = limit("max_files")};
     if (link.hours.empty()) link.hours = dump_json(upload_link_hours_default());
@@ -108,7 +108,7 @@ Response uplink_create() {
 
 Response uplink_setpass() {
     if (!upload_links_enabled()) return web::refused("disabled", 403);
-    const std::string id = request().form().get("id"), password = cut(field("pw"), PASSWORD_LENGTH);
+    const std::string id = request().form().get("id"), password = cut(sent("pw"), PASSWORD_LENGTH);
     if (!upload_link_by_id(id, me())) return web::refused(t("ul_err"), 404);
     if (!password.empty())
         if (const auto problem = uplink_pw_policy_error(password)) return web::refused(*problem);

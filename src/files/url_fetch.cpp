@@ -13,6 +13,7 @@
 #include "storage/paths.h"
 #include "storage/quota.h"
 #include "web/answers.h"
+#include "web/forms.h"
 
 namespace zarn::files {
 namespace {
@@ -46,7 +47,7 @@ bool is_dangerous(std::string_view name) {
 std::string target_folder() {
     std::string relative;
     try {
-        relative = storage::detok(trim(request().form().get("base")));
+        relative = storage::detok(web::sent("base"));
     } catch (const ValueError&) {
         // The user's top folder.
     }
@@ -126,7 +127,7 @@ std::string fetch_file(const WebAddress& address,
 
 Response upload_url() {
     try {
-        const std::string name = fetch_into_folder(trim(request().form().get("url")));
+        const std::string name = fetch_into_folder(web::sent("url"));
         return json_response({{"ok", true}, {"name", name}});
     } catch (const ValueError& error) {
         return web::refused(error.what());

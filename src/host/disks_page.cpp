@@ -7,10 +7,13 @@
 #include "platform/router.h"
 #include "platform/text.h"
 #include "storage/datastores.h"
+#include "web/forms.h"
 #include "web/pages.h"
 
 namespace zarn::host {
 namespace {
+
+using web::sent;
 
 using std::chrono::seconds;
 
@@ -38,10 +41,6 @@ size_t rescan_disk_buses() {
 Response back_with(const std::pair<bool, std::string>& outcome) {
     flash(outcome.second, outcome.first ? "ok" : "err");
     return redirect(url_for("disks"));
-}
-
-std::string sent(std::string_view field) {
-    return trim(request().form().get(field));
 }
 
 }  // namespace

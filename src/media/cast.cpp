@@ -17,6 +17,7 @@
 #include "platform/text.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
+#include "web/forms.h"
 #include "web/login_log.h"
 
 namespace zarn::media {
@@ -53,7 +54,7 @@ std::string said(const json& report, std::string_view name, size_t most) {
 std::string film_to_cast() {
     std::string path;
     try {
-        path = storage::safe_subpath(storage::detok(trim(request().form().get("subpath"))));
+        path = storage::safe_subpath(storage::detok(web::sent("subpath")));
     } catch (const ValueError&) {
         fail(404);
     }

@@ -12,6 +12,7 @@
 #include "platform/log.h"
 #include "platform/router.h"
 #include "platform/text.h"
+#include "web/forms.h"
 #include "web/login_log.h"
 #include "web/pages.h"
 
@@ -41,8 +42,7 @@ bool is_address(const std::string& url) {
 
 // The link as the form has it; nothing when it is refused.
 std::optional<json_object> sent_link() {
-    const std::string name = cut(trim(request().form().get("name")), NAME_MAX_LENGTH),
-                      url = trim(request().form().get("url"));
+    const std::string name = cut(web::sent("name"), NAME_MAX_LENGTH), url = web::sent("url");
     if (name.empty() || !is_address(url)) return {};
     return json_object{{"name", valid_utf8(name)}, {"url", valid_utf8(url)}};
 }

@@ -12,9 +12,10 @@ struct DefaultRoute {
     std::string gateway;
 };
 DefaultRoute default_route();
-std::string interface_ipv4(const std::string& interface);  // its first one, "192.168.1.50/24"; or ""
+std::string interface_ipv4(
+    const std::string& interface);  // its first one, "192.168.1.50/24"; or ""
 
-std::string primary_ipv4();  // of the interface with the default route; "" without one
+std::string primary_ipv4();          // of the interface with the default route; "" without one
 std::set<std::string> ipv4_addrs();  // of every interface but the loopback
 std::set<std::string> global_ipv6_addrs();  // compressed, lower case
 

@@ -12,6 +12,7 @@
 #include "platform/text.h"
 #include "pwmanager/access.h"
 #include "pwmanager/totp.h"
+#include "web/forms.h"
 #include "web/hooks.h"
 #include "web/pages.h"
 
@@ -99,8 +100,7 @@ bool has_vault(const std::string& account) {
 // --- The access account ---
 
 Response create_account() {
-    const std::string name = lower(trim(request().form().get("pwm_user"))),
-                      password = request().form().get("pw");
+    const std::string name = lower(web::sent("pwm_user")), password = request().form().get("pw");
     if (!accounts::valid_username(name) || RESERVED_ACCOUNTS.contains(name))
         return refused(
             "Choose a valid access username (letters, digits, _-; not a reserved name).");

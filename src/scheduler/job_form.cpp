@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "accounts/users.h"
-#include "admin/folders.h"
 #include "core/constants.h"
 #include "core/show.h"
 #include "core/texts.h"
@@ -16,12 +15,17 @@
 #include "scheduler/sandbox.h"
 #include "scheduler/schedule.h"
 #include "scheduler/switches.h"
+#include "storage/folders.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
+#include "web/forms.h"
 #include "web/pages.h"
 
 namespace zarn::scheduler {
 namespace {
+
+using web::sent;
+using web::ticked;
 
 constexpr TextSet SCHED_TYPES{"daily", "weekly", "monthly", "once", "cron"};
 
@@ -54,7 +58,7 @@ json_object form_values(const Job& job) {
 
 bool is_output_folder(const Job& job) {
     try {
-        return is_folder(storage::safe_subpath(job.output, owner_jail(job.owner)));
+        return is_folder(storage::safe_subpath(job.output, storage::owner_jail(job.owner)));
     } catch (const ValueError&) {
         return false;
     }
@@ -63,7 +67,7 @@ bool is_output_folder(const Job& job) {
 // Those that the owner can choose. The job's own comes first where it isn't among them: it has
 // gone, or there are too many to list.
 json_array folders_for(const Job& job) {
-    json_array folders = admin::dest_folders(owner_jail(job.owner));
+    json_array folders = storage::dest_folders(storage::owner_jail(job.owner));
     const std::string own = storage::path_token(job.output);
     const bool listed = std::any_of(folders.begin(), folders.end(), [&](const json& folder) {
         return text_of(member(folder, "tok")) == own;
@@ -99,13 +103,6 @@ Response form_page(const Job& job) {
 struct Refused {
     std::string message;
 };
-
-std::string sent(std::string_view field) {
-    return trim(request().form().get(field));
-}
-bool ticked(std::string_view field) {
-    return request().form().get(field) == "on";
-}
 
 std::string with_plain_ends(const std::string& text) {
     return replace_all(text, "\r\n", "\n");
@@ -175,7 +172,7 @@ void read_schedule(Job& job) {
 }
 
 void read_form(Job& job) {
-    const std::string jail = owner_jail(job.owner);
+    const std::string jail = storage::owner_jail(job.owner);
     job.name = sent("name");
     if (!JOB_NAME_RE.matches(job.name)) throw Refused{t("sch_name_bad")};
     job.interp = request().form().get("interp");

@@ -15,6 +15,7 @@
 #include "scheduler/sandbox.h"
 #include "scheduler/schedule.h"
 #include "scheduler/switches.h"
+#include "web/forms.h"
 #include "web/pages.h"
 
 namespace zarn::scheduler {
@@ -33,7 +34,7 @@ constexpr StatusLook STATUS_LOOKS[] = {
 };
 
 Job sent_job() {
-    return job_or_404(trim(request().form().get("id")));
+    return job_or_404(web::sent("id"));
 }
 
 Response to_list() {

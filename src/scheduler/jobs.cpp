@@ -156,11 +156,6 @@ int delete_jobs_of(const std::string& owner) {
     return deleted;
 }
 
-std::string owner_jail(const std::string& owner) {
-    if (text_of(accounts::user_value(owner, "role")) == "admin") return STORAGE_ROOT;
-    return join_path(STORAGE_ROOT, owner.empty() ? std::string(1, '\0') : owner);
-}
-
 std::string owner_job_dir(const std::string& owner) {
     std::string key = owner.empty() ? "_" : "";
     for (size_t i = 0; i < owner.size();) {

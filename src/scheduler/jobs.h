@@ -44,8 +44,6 @@ int purge_orphan_jobs();  // those of people who are gone
 // running; returns how many.
 int delete_jobs_of(const std::string& owner);
 
-// The storage that a job's owner may touch: everything for an administrator, the home for a tenant.
-std::string owner_jail(const std::string& owner);
 // Where runs of an owner's jobs work, and what a job keeps from run to run.
 std::string owner_job_dir(const std::string& owner);
 std::string job_state_dir(const std::string& owner, const std::string& id);

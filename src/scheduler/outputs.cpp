@@ -75,14 +75,14 @@ Spool open_produced(const Fd& folder, const Produced& file) {
 }  // namespace
 
 std::string output_folder(const Job& job) {
-    const std::string jail = owner_jail(job.owner);
+    const std::string jail = storage::owner_jail(job.owner);
     const std::string folder = storage::safe_subpath(job.output, jail);
     make_output_folder(jail, folder);
     return folder;
 }
 
 std::vector<std::string> publish_outputs(const Job& job, const std::string& produced) {
-    const std::string jail = owner_jail(job.owner);
+    const std::string jail = storage::owner_jail(job.owner);
     const std::string target = storage::safe_subpath(job.output, jail);
     const auto files = files_in(produced);
     if (files.empty()) return {};

@@ -69,7 +69,7 @@ void wait_for_clean_up() {
 // --- The script ---
 
 std::string read_script_file(const Job& job) {
-    const std::string path = storage::safe_subpath(job.script, owner_jail(job.owner));
+    const std::string path = storage::safe_subpath(job.script, storage::owner_jail(job.owner));
     if (!is_file(path)) throw ValueError("script file not found");
     const Fd file = open_real(path, O_RDONLY | O_NONBLOCK);
     struct stat status {};

@@ -31,7 +31,8 @@ json_object row_of(const JobRun& run) {
 // The job's folder in the file browser; "" where the user can't see it.
 std::string output_href(const Job& job) {
     try {
-        const std::string folder = storage::safe_subpath(job.output, owner_jail(job.owner));
+        const std::string folder =
+            storage::safe_subpath(job.output, storage::owner_jail(job.owner));
         const std::string root = storage::jail_root();
         if (!is_within(folder, root)) return "";
         return storage::browse_href(folder == root ? "" : folder.substr(root.size() + 1));

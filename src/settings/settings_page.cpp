@@ -81,13 +81,6 @@ void save(const std::string& name) {
 
 }  // namespace
 
-std::string sent(std::string_view field) {
-    return trim(request().form().get(field));
-}
-bool ticked(std::string_view field) {
-    return request().form().get(field) == "on";
-}
-
 Response settings() {
     if (request().method == "POST") {
         save(request().form().get("form", "password"));

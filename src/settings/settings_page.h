@@ -11,8 +11,12 @@
 
 #include "platform/http.h"
 #include "platform/json.h"
+#include "web/forms.h"
 
 namespace zarn::settings {
+
+using web::sent;
+using web::ticked;
 
 Response settings();  // GET, POST /settings
 
@@ -57,8 +61,5 @@ namespace cards {
 SETTINGS_CARDS(CARD)
 #undef CARD
 }  // namespace cards
-
-std::string sent(std::string_view field);  // the form's value without white space around it
-bool ticked(std::string_view field);
 
 }  // namespace zarn::settings

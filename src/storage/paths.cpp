@@ -9,6 +9,11 @@
 namespace zarn::storage {
 namespace {
 
+// Nobody's is a path that no file can have.
+std::string home_of(const std::string& user) {
+    return join_path(STORAGE_ROOT, user.empty() ? std::string(1, '\0') : user);
+}
+
 std::string confine(std::string_view path, const std::string& root) {
     auto resolved = real_path(join_path(root, path));
     if (!is_within(resolved, root)) throw ValueError("path escapes storage root");
@@ -20,8 +25,12 @@ std::string confine(std::string_view path, const std::string& root) {
 
 std::string jail_root() {
     if (accounts::is_admin()) return STORAGE_ROOT;
-    auto user = has_request() ? session().text("user") : "";
-    return join_path(STORAGE_ROOT, user.empty() ? std::string(1, '\0') : user);
+    return home_of(has_request() ? session().text("user") : "");
+}
+
+std::string owner_jail(const std::string& owner) {
+    if (text_of(accounts::user_value(owner, "role")) == "admin") return STORAGE_ROOT;
+    return home_of(owner);
 }
 
 std::string safe_subpath(std::string_view subpath, const std::string& root) {

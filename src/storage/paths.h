@@ -10,6 +10,8 @@ namespace zarn::storage {
 // What the signed-in user may touch: the whole storage for an administrator, the home for a tenant.
 // Without a user it is a path that no file can have.
 std::string jail_root();
+// The same for a user who may not be signed in: the owner of a job or a link.
+std::string owner_jail(const std::string& owner);
 
 // Resolves links and "..", then refuses what lies outside the root or in a private area. Slashes
 // around `subpath` don't count; an empty one is the root itself.

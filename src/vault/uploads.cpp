@@ -14,6 +14,7 @@
 #include "vault/keys.h"
 #include "vault/store.h"
 #include "web/answers.h"
+#include "web/forms.h"
 
 namespace zarn::vault {
 namespace {
@@ -102,7 +103,7 @@ Response vault_upload() {
 
 Response vault_upload_url() {
     if (!vault_get_key()) return web::refused("Vault is locked.", 403);
-    const auto address = files::web_address(trim(request().form().get("url")));
+    const auto address = files::web_address(web::sent("url"));
     if (!address) return web::refused("Only http/https links are supported.");
     if (!is_public_host(address->host)) return web::refused("That address is not allowed.");
     try {

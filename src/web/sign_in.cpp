@@ -10,6 +10,7 @@
 #include "platform/log.h"
 #include "platform/router.h"
 #include "web/csrf.h"
+#include "web/forms.h"
 #include "web/guards.h"
 #include "web/lockout.h"
 #include "web/login_log.h"
@@ -74,7 +75,7 @@ bool is_own_path(const std::string& path) {
 }  // namespace
 
 std::string typed_username() {
-    return cut(trim(request().form().get("username")), 256);
+    return cut(sent("username"), 256);
 }
 
 Response login() {

@@ -7,13 +7,13 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "admin/folders.h"
 #include "core/constants.h"
 #include "core/settings.h"
 #include "files/search.h"
 #include "platform/files.h"
 #include "platform/text.h"
 #include "routes.h"
+#include "storage/folders.h"
 #include "storage/path_tokens.h"
 #include "support/panel.h"
 
@@ -113,7 +113,7 @@ TEST_F(Listing, ShowsWhatLiesBesideADiskThatFails) {
     EXPECT_THROW(lstat_of(broken), OsError);
     EXPECT_EQ(names(list_entries(STORAGE_ROOT)), "broken|other|a.txt");
     EXPECT_EQ(names(list_entries(broken)), "");
-    EXPECT_EQ(names(admin::dest_folders()), "Home (top level)|other");
+    EXPECT_EQ(names(storage::dest_folders()), "Home (top level)|other");
     EXPECT_EQ(names(search_files(STORAGE_ROOT, "a").entries), "a.txt");
     umount2(broken.c_str(), MNT_DETACH);
 }

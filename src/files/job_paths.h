@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-namespace zarn::admin {
+namespace zarn::files {
 
 struct MovedFolder {
     std::string from, to;  // real paths
@@ -13,4 +13,4 @@ struct MovedFolder {
 // how many jobs changed. A path that would leave its owner's area stays as it is, with a warning.
 int repoint_saved_paths(const std::vector<MovedFolder>& moved);
 
-}  // namespace zarn::admin
+}  // namespace zarn::files

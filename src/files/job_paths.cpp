@@ -1,10 +1,11 @@
-#include "admin/job_paths.h"
+#include "files/job_paths.h"
 
 #include "platform/files.h"
 #include "platform/log.h"
 #include "scheduler/jobs.h"
+#include "storage/paths.h"
 
-namespace zarn::admin {
+namespace zarn::files {
 namespace {
 
 // Where a path is now that a folder above it, or it itself, has moved; "" when none has.
@@ -20,7 +21,7 @@ std::string new_place(const std::string& path, const std::vector<MovedFolder>& m
 // One saved path of a job. True when it changed.
 bool repoint(std::string& saved, const scheduler::JobPaths& job,
              const std::vector<MovedFolder>& moved) {
-    const std::string jail = scheduler::owner_jail(job.owner);
+    const std::string jail = storage::owner_jail(job.owner);
     const std::string place = new_place(real_path(join_path(jail, saved)), moved);
     if (place.empty()) return false;
     if (!is_within(place, jail)) {
@@ -48,4 +49,4 @@ int repoint_saved_paths(const std::vector<MovedFolder>& moved) {
     return changed;
 }
 
-}  // namespace zarn::admin
+}  // namespace zarn::files

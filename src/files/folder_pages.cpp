@@ -1,21 +1,25 @@
-// The folder actions of the home page and the file browser: create, rename, move.
+#include "files/folder_pages.h"
+
 #include "accounts/validate.h"
-#include "admin/folders.h"
-#include "admin/forms.h"
-#include "admin/job_paths.h"
 #include "core/constants.h"
 #include "core/show.h"
+#include "files/job_paths.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/router.h"
 #include "storage/datastores.h"
+#include "storage/folders.h"
 #include "storage/ownership.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
 #include "storage/usage.h"
+#include "web/forms.h"
 
-namespace zarn::admin {
+namespace zarn::files {
 namespace {
+
+using web::back;
+using web::sent;
 
 using storage::Owners;
 
@@ -25,7 +29,7 @@ constexpr const char* RESERVED = "That name is reserved for storage datastores."
 // Paths that a form names by token; what can't be read or may not be touched is a bad request.
 std::string sent_path(std::string_view name) {
     try {
-        return storage::detok(field(name));
+        return storage::detok(sent(name));
     } catch (const ValueError&) {
         fail(400);
     }
@@ -50,7 +54,7 @@ bool is_private_place(const std::string& path) {
 
 // Why the folder must stay as it is; "" when it needn't.
 std::string refusal(const Owners& owners, const std::string& path) {
-    const std::string block = folder_move_block(owners, path);
+    const std::string block = storage::folder_move_block(owners, path);
     if (block == "missing") return "Folder not found.";
     if (block == "datastore")
         return "This is a datastore (a mounted disk) — manage it from the Storage page.";
@@ -124,7 +128,7 @@ struct Selection {
         return true;
     }
     bool take_folder(const std::string& path, const std::string& target) {
-        if (!folder_move_block(owners, path).empty() || is_within(destination, path) ||
+        if (!storage::folder_move_block(owners, path).empty() || is_within(destination, path) ||
             !move_to(path, target))
             return false;
         storage::count_moved(path, target);
@@ -149,10 +153,10 @@ std::string outcome(const Selection& selection, int jobs) {
 Response make_folder() {
     std::string base;
     try {
-        base = storage::detok(field("base"));
+        base = storage::detok(sent("base"));
     } catch (const ValueError&) {  // then at the top
     }
-    const std::string name = field("folder"),
+    const std::string name = sent("folder"),
                       here = base.empty() ? url_for("index") : storage::browse_href(base);
     if (!accounts::valid_folder(name)) return back(here, "Invalid folder name.");
     std::string path;
@@ -172,7 +176,7 @@ Response make_folder() {
 
 Response rename_folder() {
     const std::string here = storage::browse_href(sent_path("base")), path = sent_place("path");
-    const std::string name = field("newname"), target = join_path(parent_path(path), name);
+    const std::string name = sent("newname"), target = join_path(parent_path(path), name);
     if (const std::string reason = refusal(Owners(), path); !reason.empty())
         return back(here, reason);
     if (!accounts::valid_folder(name)) return back(here, "Invalid folder name.");
@@ -245,4 +249,4 @@ Response move_files() {
                 selection.moved || !selection.failed ? "ok" : "err");
 }
 
-}  // namespace zarn::admin
+}  // namespace zarn::files

@@ -1,4 +1,4 @@
-#include "admin/folders.h"
+#include "files/folder_pages.h"
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -8,14 +8,17 @@
 #include "admin/fixture.h"
 #include "core/db.h"
 #include "platform/clock.h"
+#include "storage/folders.h"
 #include "storage/path_tokens.h"
 
-namespace zarn::admin {
+namespace zarn::files {
 namespace {
 
+using storage::dest_folders;
 using storage::path_token;
+using testing::Client;
 
-struct Folders : Admin {
+struct Folders : admin::Admin {
     std::string make(Client& client, const std::string& name, const std::string& base = "") {
         return client.said(
             client.post("/folders/create", {{"folder", name}, {"base", path_token(base)}}));
@@ -208,4 +211,4 @@ TEST(Destinations, EndAtTheMostThatAPageShows) {
 }
 
 }  // namespace
-}  // namespace zarn::admin
+}  // namespace zarn::files

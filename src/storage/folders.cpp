@@ -1,4 +1,4 @@
-#include "admin/folders.h"
+#include "storage/folders.h"
 
 #include <dirent.h>
 
@@ -17,7 +17,7 @@
 #include "storage/paths.h"
 #include "storage/vault_names.h"
 
-namespace zarn::admin {
+namespace zarn::storage {
 namespace {
 
 constexpr size_t MOST_DESTINATIONS = 800;
@@ -88,23 +88,21 @@ void add_destinations(json_array& list, const std::string& root, const std::stri
     } catch (const OsError&) {
         return;  // gone, or on a disk that fails
     }
-    list.push_back({{"tok", storage::path_token(relative)},
+    list.push_back({{"tok", path_token(relative)},
                     {"depth", depth},
                     {"name", relative.empty() ? t("storage_home") : disp(base_name(relative))}});
     for (const std::string& name : names) {
         if (list.size() >= MOST_DESTINATIONS) return;
-        if (path == STORAGE_ROOT &&
-            (storage::is_system_entry(name) || storage::is_vault_name(name)))
-            continue;
+        if (path == STORAGE_ROOT && (is_system_entry(name) || is_vault_name(name))) continue;
         add_destinations(list, root, relative.empty() ? name : relative + "/" + name, depth + 1);
     }
 }
 
 }  // namespace
 
-std::string folder_move_block(const storage::Owners& owners, const std::string& path) {
+std::string folder_move_block(const Owners& owners, const std::string& path) {
     if (path == STORAGE_ROOT || !is_folder(path)) return "missing";
-    if (storage::is_datastore_path(path)) return "datastore";
+    if (is_datastore_path(path)) return "datastore";
     if (owners.is_tenant_home(path)) return "tenant";
     if (owners.is_account_root(path)) return "account";
     return owners.accounts_under(path).empty() ? "" : "nested";
@@ -112,8 +110,8 @@ std::string folder_move_block(const storage::Owners& owners, const std::string& 
 
 json_array dest_folders(const std::string& root) {
     json_array list;
-    add_destinations(list, root.empty() ? storage::jail_root() : root, "", 0);
+    add_destinations(list, root.empty() ? jail_root() : root, "", 0);
     return list;
 }
 
-}  // namespace zarn::admin
+}  // namespace zarn::storage

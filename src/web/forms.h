@@ -1,0 +1,26 @@
+// What the forms of the pages sent, and the answer that most of them get.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "platform/http.h"
+#include "platform/text.h"
+
+namespace zarn::web {
+
+inline std::string sent(std::string_view field) {  // without white space around it
+    return trim(request().form().get(field));
+}
+inline bool ticked(std::string_view field) {
+    return request().form().get(field) == "on";
+}
+
+// One message, and the page to show it on.
+inline Response back(const std::string& to, const std::string& text,
+                     const std::string& category = "err") {
+    flash(text, category);
+    return redirect(to);
+}
+
+}  // namespace zarn::web
