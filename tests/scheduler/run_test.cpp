@@ -3,6 +3,7 @@
 #include "scheduler/run.h"
 #include "scheduler/job_form.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
@@ -34,8 +35,19 @@ std::string owner(const std::string& path) {
     return trim(run({"stat", "-c", "%U:%G %a", at(path)}).out);
 }
 
+// How long the host has been up, as the panel reads it. A machine that booted just now tests alike.
+constexpr const char* UPTIME = "/dev/shm/uptime";
+void set_uptime(int seconds) {
+    write_all(open_file(UPTIME, O_WRONLY | O_CREAT | O_TRUNC).get(),
+              format("%d.25 9.00\n", seconds));
+}
+
 struct Runs : ::testing::Test {
-    static void SetUpTestSuite() { init_db(); }
+    static void SetUpTestSuite() {
+        init_db();
+        set_uptime(1000);
+        ASSERT_EQ(::mount(UPTIME, "/proc/uptime", nullptr, MS_BIND, nullptr), 0);
+    }
     void SetUp() override {
         remove_tree(STORAGE_ROOT);
         make_folders(at("alice"));
@@ -307,6 +319,11 @@ TEST_F(Runs, BeginOnlyWhenTheyAreDueAndMay) {
     const Job due = add("echo", {.next_run = 1});
     CONFIG.set("scheduler_suspended", true);
     sched_tick();
+    CONFIG.set("scheduler_suspended", false);
+    set_uptime(60);
+    EXPECT_EQ(sched_boot_hold(), 239);
+    sched_tick();
+    set_uptime(1000);
     EXPECT_EQ(running_count(), 1);
     EXPECT_EQ(job_get(due.id)->next_run, 1);
     stop_run(long_one.id, "the test is over");
