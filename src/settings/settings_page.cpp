@@ -81,6 +81,11 @@ void save(const std::string& name) {
 
 }  // namespace
 
+double sent_number(Setting setting) {
+    const std::string typed = sent(setting->key);
+    return setting->within(parse_real(typed).value_or(setting->usual));
+}
+
 Response settings() {
     if (request().method == "POST") {
         save(request().form().get("form", "password"));
