@@ -231,7 +231,8 @@ void execute(const Job& job, const RunAccount& account, const RunFolders& folder
 
 // The whole run. What it throws is the reason why the script didn't begin.
 int carry_out(const Job& job, Trigger trigger, JobRun& result) {
-    if (trigger == Trigger::schedule) job_reschedule(job.id);
+    // Not before the time that it was due, should the clock have been set back since.
+    if (trigger == Trigger::schedule) job_reschedule(job.id, std::max(now(), job.next_run.value_or(0)));
     check_sandbox();
     ensure_job_users();
     const std::string output = output_folder(job);

@@ -20,6 +20,7 @@
 #include "scheduler/loop.h"
 #include "scheduler/running.h"
 #include "scheduler/runs.h"
+#include "scheduler/schedule.h"
 #include "scheduler/units.h"
 #include "storage/groups.h"
 #include "storage/owners.h"
@@ -303,6 +304,70 @@ TEST_F(Runs, AtMostTwoAtOnceAndTheThirdStaysDue) {
     EXPECT_GT(job_get(third.id)->next_run, now());
     delete_jobs_of("alice");
     first.wait();
+}
+
+TEST_F(Runs, KeepTheTimeThatTheyGot) {
+    constexpr double HOUR = 3600, DAY = 24 * HOUR;
+    const double begun = now();
+    const std::string yesterday = *local_time(begun - DAY, "%Y-%m-%d");
+    const Job earlier{.sched_time = *local_time(begun - HOUR, "%H:%M")},
+        soon{.sched_time = *local_time(begun + HOUR, "%H:%M")};
+    struct Case {
+        const char* what;
+        Job job;
+        double next_run;
+        bool kept;
+    };
+    const std::vector<Case> cases{
+        {"put off by the hour that the clocks skip", earlier, begun + 60, true},
+        {"the same, once", {.sched_type = "once", .sched_date = yesterday}, begun + 60, true},
+        {"ran before the clock was set back", soon,
+         *next_run_after(soon, *next_run_after(soon, begun)), true},
+        {"counted by a clock that was ahead", soon, begun + 40 * DAY, false},
+    };
+    std::vector<Job> jobs;
+    for (Case test : cases) {
+        test.job.next_run = test.next_run;
+        jobs.push_back(add("echo", test.job));
+    }
+    skip_missed_runs();  // as a restart does
+    sched_tick();
+    for (size_t i = 0; i < cases.size(); i++) {
+        const auto job = job_get(jobs[i].id);
+        EXPECT_EQ(job->next_run == jobs[i].next_run, cases[i].kept) << cases[i].what;
+        EXPECT_TRUE(job->enabled) << cases[i].what;
+        EXPECT_LT(*job->next_run, begun + 2 * DAY) << cases[i].what;
+    }
+    const Job missed = add("echo", {.next_run = 1});
+    skip_missed_runs();
+    EXPECT_GT(job_get(missed.id)->next_run, begun);
+}
+
+TEST_F(Runs, BeginInTheOrderInWhichTheyBecameDue) {
+    const Job other = add(LONG, {.owner = "bob"});
+    const auto running = start_beside(other);
+    const std::string path = "echo";
+    const Job greedy = add(path, {.name = "a", .next_run = now() - 5}),
+              second = add(path, {.name = "c", .next_run = now() - 500}),
+              first = add(path, {.name = "b", .next_run = second.next_run});
+    // What was found due and has been run or changed since costs nobody a slot.
+    db([&](Db& d) { d.run("UPDATE jobs SET next_run = ? WHERE id = ?", now() + 99, greedy.id); });
+    EXPECT_EQ(start_due(greedy, now()), Slot::taken);
+    EXPECT_EQ(running_count(), 1);
+    db([&](Db& d) { d.run("UPDATE jobs SET next_run = ? WHERE id = ?", now() - 5, greedy.id); });
+
+    sched_tick();
+    std::map<int64_t, std::string> order;
+    for (int i = 0; i < 500 && order.size() < 3; i++) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        for (const Job& job : {greedy, second, first})
+            for (const JobRun& run : job_runs(job.id)) order[run.id] = job.name;
+    }
+    std::string names;
+    for (const auto& [run, name] : order) names += name;
+    EXPECT_EQ(names, "bca");
+    stop_run(other.id, "the test is over");
+    running.wait();
 }
 
 TEST_F(Runs, BeginOnlyWhenTheyAreDueAndMay) {
