@@ -8,8 +8,10 @@
 
 namespace zarn::scheduler {
 
-// At most one mail an hour for each job, and none for owners who didn't ask. Doesn't wait for the
-// mail server.
+// None for owners who didn't ask; within an hour one for each job, and MOST_FAILURE_MAILS for all jobs
+// of an owner: their text and his address are his own, and the box's mail account isn't. Doesn't wait
+// for the mail server.
+constexpr size_t MOST_FAILURE_MAILS = 5;
 void notify_job_failure(const Job& job, const JobRun& run);
 
 }  // namespace zarn::scheduler

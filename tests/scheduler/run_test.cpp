@@ -17,6 +17,7 @@
 #include "platform/files.h"
 #include "platform/process.h"
 #include "platform/text.h"
+#include "scheduler/failure_mail.h"
 #include "scheduler/loop.h"
 #include "scheduler/running.h"
 #include "scheduler/runs.h"
@@ -61,7 +62,7 @@ struct Runs : ::testing::Test {
                    {"web_users",
                     {{"root1", {{"role", "admin"}}},
                      {"alice", {{"role", "tenant"}, {"quota_gb", 1}, {"email", "a@b.example"}}},
-                     {"bob", {{"role", "tenant"}}}}}};
+                     {"bob", {{"role", "tenant"}, {"email", "b@b.example"}}}}}};
         });
     }
 
@@ -283,6 +284,7 @@ TEST_F(Runs, DeliverAllOrNothingWithinTheQuota) {
 
 TEST_F(Runs, AtMostTwoAtOnceAndTheThirdStaysDue) {
     const auto first = start_beside(add(LONG)), second = start_beside(add(LONG, {.owner = "bob"}));
+    EXPECT_EQ(runs_under_way().size(), 2u) << "a restart would find them";
     const Job third = add("echo", {.next_run = now() - 1});
     EXPECT_EQ(take_slot(third), Slot::none_free);
     sched_tick();
@@ -409,6 +411,11 @@ TEST_F(Runs, OfAnEarlierPanelAreEndedFirst) {
                     "--property=RuntimeMaxSec=60", "/bin/sleep", "60"});
     });
     while (running_units().empty()) std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    testing::MailServer server;
+    CONFIG.set("smtp", server.settings());
+    const Job cut_off = add("", {.owner = "bob", .notify_fail = true});
+    job_run_begin(cut_off.id, now() - 60);
+    EXPECT_TRUE(job_runs(cut_off.id).empty());
     list_leftovers();
     const Job job = add("echo");
     ASSERT_EQ(take_slot(job), Slot::taken);
@@ -421,34 +428,52 @@ TEST_F(Runs, OfAnEarlierPanelAreEndedFirst) {
     EXPECT_FALSE(exists(folder));
     EXPECT_TRUE(exists(job_state_dir("job-alice", "kept")));
     EXPECT_EQ(job_runs(job.id).size(), 1u);
+
+    ASSERT_EQ(job_runs(cut_off.id).size(), 1u);
+    const JobRun run = job_runs(cut_off.id)[0];
+    EXPECT_NE(run.err.find("restarted"), std::string::npos);
+    EXPECT_NEAR(run.duration, 60, 30);
+    EXPECT_EQ(job_get(cut_off.id)->last_status, "error");
+    EXPECT_EQ(server.wait_for(1).size(), 1u);
+    EXPECT_TRUE(runs_under_way().empty());
 }
 
 TEST_F(Runs, AFailureIsMailedOnceAnHour) {
-    testing::MailServer server;
-    CONFIG.set("smtp", {{"host", "127.0.0.1"},
-                        {"port", server.port()},
-                        {"security", "none"},
-                        {"from", "box@b.example"}});
+    testing::MailServer refusing({.refuse = "RCPT"}), server;
     const Job job = add("echo the reason >&2; exit 4", {.name = "Nightly", .notify_fail = true});
-    for (int i = 0; i < 2; i++) {
-        start(job);
-        for (int wait = 0; wait < 100 && server.received().empty(); wait++)
-            std::this_thread::sleep_for(std::chrono::milliseconds(20));
-        std::this_thread::sleep_for(std::chrono::milliseconds(300));
-    }
-    ASSERT_EQ(server.received().size(), 1u);
+    CONFIG.set("smtp", refusing.settings());
+    start(job);
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    CONFIG.set("smtp", server.settings());
+    start(job);
+    ASSERT_EQ(server.wait_for(1).size(), 1u) << "the first didn't leave";
     const std::string text = server.received()[0].text;
     EXPECT_NE(text.find("Result: exit-code (exit code 4)"), std::string::npos) << text;
     EXPECT_NE(text.find("the reason"), std::string::npos) << text;
+    start(job);
+
+    // A tenant can make jobs and change his address as he likes: he sends no more of them for that.
+    for (int i = 0; i < 7; i++) {
+        CONFIG.update([&](json_object& all) {
+            all["web_users"].as_object()["alice"].as_object()["email"] = format("%d@c.example", i);
+        });
+        start("exit 1", {.notify_fail = true});
+    }
+    start("exit 1", {.owner = "bob", .notify_fail = true});
+    std::vector<std::string> receivers;
+    for (const auto& mail : server.wait_for(MOST_FAILURE_MAILS + 1)) receivers.push_back(mail.to);
+    std::sort(receivers.begin(), receivers.end());
+    EXPECT_EQ(join(receivers, " "),
+              "0@c.example 1@c.example 2@c.example 3@c.example a@b.example b@b.example");
 }
 
 // Backups that stopped because the host's disk is full leave no other trace.
 TEST_F(Runs, AFailureIsMailedWhereNothingCanBeRecorded) {
     testing::MailServer server;
-    CONFIG.set("smtp", {{"host", "127.0.0.1"}, {"port", server.port()}, {"security", "none"}});
+    CONFIG.set("smtp", server.settings());
     ASSERT_EQ(::mount("disk", DATA_DIR.c_str(), "tmpfs", 0, "size=2m"), 0);
     init_db();
-    const Job job = add("true", {.notify_fail = true});
+    const Job job = add("true", {.owner = "bob", .notify_fail = true});
     run({"sh", "-c", "cat /dev/zero >" + DATA_DIR + "/backup"});
     EXPECT_EQ(take_slot(job), Slot::taken);
     EXPECT_THROW(run_job(job, Trigger::schedule), DbError);
