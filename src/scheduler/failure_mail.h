@@ -8,10 +8,10 @@
 
 namespace zarn::scheduler {
 
-// None for owners who didn't ask; within an hour one for each job, and MOST_FAILURE_MAILS for all jobs
-// of an owner: their text and his address are his own, and the box's mail account isn't. Doesn't wait
-// for the mail server.
 constexpr size_t MOST_FAILURE_MAILS = 5;
+// Nothing for owners who didn't ask. Within an hour each job has one mail and each owner that many:
+// he chooses their text and his address, and the box's mail account isn't his. Doesn't wait for the
+// mail server.
 void notify_job_failure(const Job& job, const JobRun& run);
 
 }  // namespace zarn::scheduler
