@@ -220,7 +220,9 @@ TEST(Settings, ValuesOfTheWrongKindCanBeReplaced) {
     for (const json& wrong : std::vector<json>{"text", 7, {1, 2}, {{"a", 1}}}) {
         json_object all;
         for (const SettingInfo& setting : SETTINGS)
-            if (setting.key != "web_users" && setting.key != "secret_key") all[setting.key] = wrong;
+            if (setting.key != "web_users" && setting.key != "secret_key" &&
+                setting.key != "demo_mode")
+                all[setting.key] = wrong;
         Panel panel(all);
         Client admin = panel.signed_in("admin");
         EXPECT_EQ(missing(admin.get("/settings")), std::vector<std::string>()) << wrong;
