@@ -10,6 +10,7 @@
 #include <memory>
 
 #include "accounts/users.h"
+#include "accounts/validate.h"
 #include "core/constants.h"
 #include "platform/files.h"
 #include "platform/text.h"
@@ -43,7 +44,7 @@ int64_t number_of(const Datastore& store) {
 }  // namespace
 
 bool is_datastore_name(std::string_view name) {
-    return DS_RE.matches(name);
+    return accounts::DS_RE.matches(name);
 }
 
 bool is_datastore_path(std::string_view path) {
