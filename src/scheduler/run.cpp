@@ -121,8 +121,11 @@ class WorkFolder {
         const RunAccount root{};
         make_for(real_path(JOBS_TMP), root, 0711);
         const std::string owner = owner_job_dir(job.owner);
-        make_for(owner, account, 0700);
+        // The account of the script may be one that people sign in with: nothing on the way to its
+        // folders is its own. Only the service manager brings it there.
+        make_for(owner, root, 0700);
         folders.state = job_state_dir(job.owner, job.id);
+        make_for(parent_path(folders.state), root, 0700);
         if (measure_folders({folders.state})[0].bytes > uint64_t(JOB_STATE_MAX))
             throw ValueError(
                 format("STATE_DIR is over its %s limit — clear it (delete/recreate "

@@ -143,7 +143,14 @@ TEST_F(Runs, WorkAsTheAccountThatOwnsTheFolder) {
     ASSERT_TRUE(
         run({"useradd", "-M", "-d", at("alice/nas"), "-g", storage::FTP_GROUP, "alice-nas"}).ok());
     storage::userlist_add("alice-nas");
-    const JobRun result = start("id -un; mkdir sub; echo 1 >sub/a", {.output = "nas/daily"});
+    // Earlier versions gave the account the folders in which root works.
+    const std::string work = owner_job_dir("alice");
+    make_folders(join_path(work, "state"));
+    run({"chown", "-R", "alice-nas", work});
+    const JobRun result =
+        start("id -un; mkdir sub; echo 1 >sub/a; echo 1 >$STATE_DIR/a", {.output = "nas/daily"});
+    for (const std::string& folder : {work, join_path(work, "state")})
+        EXPECT_EQ(trim(run({"stat", "-c", "%U %a", folder}).out), "root 700");
     EXPECT_TRUE(result.out.starts_with("alice-nas\n")) << result.out << result.err;
     EXPECT_EQ(owner("alice/nas/daily/sub"), "alice-nas:ftpbackup 750");
     EXPECT_EQ(owner("alice/nas/daily/sub/a"), "alice-nas:ftpbackup 640");
