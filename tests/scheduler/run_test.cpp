@@ -279,6 +279,17 @@ TEST_F(Runs, ThatCantBeginSayWhy) {
     }
     EXPECT_FALSE(exists(at("datastore7")));
 
+    // What a job writes to a disk that is away, and what it kept there, would be elsewhere.
+    for (const std::string& disk : {at("alice/nas"), owner_job_dir("alice")}) {
+        make_folders(disk);
+        replace_file("/etc/fstab", "UUID=1 " + disk + " ext4 nofail 0 2\n");
+        const JobRun result = start("echo 1 >a", {.output = "nas"});
+        replace_file("/etc/fstab", "");
+        EXPECT_EQ(result.status, "error") << disk;
+        EXPECT_NE(result.err.find("No medium found"), std::string::npos) << result.err;
+    }
+    EXPECT_TRUE(list_folder(at("alice/nas")).empty());
+
     ::truncate(at("alice/fine.sh").c_str(), (1 << 30) + 1);
     EXPECT_EQ(start("echo").status, "skipped") << "over the quota";
     remove_tree(at("alice"));
@@ -355,9 +366,10 @@ TEST_F(Runs, KeepTheTimeThatTheyGot) {
         EXPECT_TRUE(job->enabled) << cases[i].what;
         EXPECT_LT(*job->next_run, begun + 2 * DAY) << cases[i].what;
     }
-    const Job missed = add("echo", {.next_run = 1});
-    skip_missed_runs();
+    const Job missed = add("echo", {.next_run = 1}), due = add("echo", {.next_run = begun - 5});
+    skip_missed_runs(begun - 10);
     EXPECT_GT(job_get(missed.id)->next_run, begun);
+    EXPECT_EQ(job_get(due.id)->next_run, due.next_run) << "it can run late";
 }
 
 TEST_F(Runs, BeginInTheOrderInWhichTheyBecameDue) {
