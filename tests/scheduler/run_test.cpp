@@ -154,6 +154,8 @@ TEST_F(Runs, WorkAsTheAccountThatOwnsTheFolder) {
     EXPECT_TRUE(result.out.starts_with("alice-nas\n")) << result.out << result.err;
     EXPECT_EQ(owner("alice/nas/daily/sub"), "alice-nas:ftpbackup 750");
     EXPECT_EQ(owner("alice/nas/daily/sub/a"), "alice-nas:ftpbackup 640");
+    // Alice's scripts could read the memory of whatever runs as her account.
+    EXPECT_EQ(start("id -un", {.owner = "root1", .output = "alice/nas"}).out, "vovirud\n");
     storage::userlist_remove("alice-nas");
     run({"userdel", "alice-nas"});
 }
@@ -226,6 +228,16 @@ TEST_F(Runs, AreStoppedWhenTheyBreakALimit) {
         EXPECT_NE(result.err.find(why), std::string::npos) << result.err;
         EXPECT_FALSE(exists(at("alice/a")));
     }
+}
+
+TEST_F(Runs, KeepNoMoreThanTheyMay) {
+    const Job job = add("truncate -s 40M $STATE_DIR/a");
+    EXPECT_EQ(start(job).status, "ok");
+    EXPECT_NE(start(job).err.find("STATE_DIR is over its 32.0 MB limit"), std::string::npos);
+    // Nothing that the panel keeps apart, either, where an administrator's job can reach it.
+    const JobRun result = start("echo >bob.vault", {.owner = "root1"});
+    EXPECT_NE(result.err.find("path is not accessible"), std::string::npos) << result.err;
+    EXPECT_FALSE(exists(at("bob.vault")));
 }
 
 TEST_F(Runs, LeaveRoomOnTheDiskForEverybodyElse) {
@@ -414,6 +426,9 @@ TEST_F(Runs, BeginOnlyWhenTheyAreDueAndMay) {
     CONFIG.set("scheduler_suspended", true);
     sched_tick();
     CONFIG.set("scheduler_suspended", false);
+    CONFIG.set("scheduler_enabled", false);
+    sched_tick();
+    CONFIG.set("scheduler_enabled", true);
     set_uptime(60);
     EXPECT_EQ(sched_boot_hold(), 239);
     sched_tick();
