@@ -12,7 +12,7 @@
 #include "platform/process.h"
 #include "platform/text.h"
 #include "platform/threads.h"
-#include "update/manifest.h"
+#include "update/checker.h"
 #include "update/package.h"
 #include "update/rollback_point.h"
 
@@ -77,7 +77,7 @@ void restart_service() {
 
 void install_newest() {
     if (UPDATE_DISABLED) throw ValueError("updates disabled on this box");
-    const Manifest newest = fetch_manifest();
+    const Manifest newest = newest_release();
     const std::string& version = newest.version;
     if (!ver_newer(version, APP_VERSION)) return set_update("idle", "Already up to date", 100);
     if (!newest.package) throw ValueError("no package for this install type");
