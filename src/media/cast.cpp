@@ -83,8 +83,8 @@ CastNews new_cast(const std::string& film, const std::string& vid) {
 
     json_array subs;
     for (size_t i = 0; i < subtitles.size(); i++)
-        subs.push_back({{"label", subtitles[i].name.label},
-                        {"lang", subtitles[i].name.lang},
+        subs.push_back({{"label", subtitles[i].label},
+                        {"lang", subtitles[i].lang},
                         {"abs", accounts::ext_url("subtitle", {{"token", tokens[i + 1]}})}});
     return {.vid = vid, .mtok = tokens[0], .subs = subs};
 }
