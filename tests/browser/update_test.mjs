@@ -32,7 +32,13 @@ panelTest("an update that fails can be tried again", waiting, async (panel) => {
   await panel.picture(page, "settings-update");
 });
 
-panelTest("one that was withdrawn lets its administrator in", { ...waiting, update_mandatory: true }, async (panel) => {
+panelTest("a mandatory one lets its administrator in when it fails, or was withdrawn", { ...waiting, update_mandatory: true }, async (panel) => {
+  const other = await panel.open("/", { user: "admin" });
+  await other.click("#go");
+  await other.click("button:has-text('Skip for now')");
+  await other.waitForURL((url) => url.pathname === "/");
+  panel.complaints.length = 0;
+
   announced = "2.55";
   const page = await panel.open("/settings", { user: "admin" });
   await page.click("#go");

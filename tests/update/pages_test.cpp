@@ -68,6 +68,13 @@ TEST(UpdatePages, AreForAdministratorsAlone) {
     EXPECT_FALSE(admin.get("/update").has("Skip for now"));
     admin.post("/update/skip");
     EXPECT_EQ(led_to(admin, "/browse/"), "/update");
+    installed_until("error");  // what fails here must not keep him out for ever
+    EXPECT_TRUE(admin.get("/update").has("was tried here"));
+    admin.post("/update/skip");
+    EXPECT_EQ(led_to(admin, "/browse/"), "/browse/");
+    feed.announce("2.58", "package", {{"mandatory", true}});
+    look();
+    EXPECT_EQ(led_to(admin, "/browse/"), "/update");
 
     feed.announce("2.55");  // the release was withdrawn
     installed_until("idle");

@@ -36,10 +36,21 @@
     location.href = "/";
   };
 
+  // A mandatory release that fails can be put off from then on: the page has a button for it now.
+  const offerToWait = async () => {
+    if (document.querySelector(".answer form")) return;
+    const page = await fetch("/update").then((reply) => reply.text(), () => "");
+    const form = new DOMParser().parseFromString(page, "text/html").querySelector(".answer form");
+    if (!form) return;
+    form.append(Object.assign(document.createElement("input"), { type: "hidden", name: "_csrf", value: token }));
+    button.after(form);
+  };
+
   const fail = (message) => {
     button.disabled = false;
     button.textContent = text.retry;
     problem.textContent = message || text.failed;
+    offerToWait();
   };
 
   // The service is restarting: it answers again when it is done.
