@@ -41,16 +41,10 @@ int64_t seconds_away() {
 }  // namespace
 
 bool session_timeout_enabled() {
-    return CONFIG.on("session_timeout_enabled", true);
+    return CONFIG.on("session_timeout_enabled");
 }
-
 int session_timeout_min() {
-    constexpr int USUAL = 30;
-    const json minutes = CONFIG.get("session_timeout_min");
-    if (!truthy(minutes)) return USUAL;
-    const double number = minutes.is_string() ? double(parse_int(text_of(minutes)).value_or(USUAL))
-                                              : real_of(minutes, USUAL);
-    return int(std::clamp(number, 1.0, 1440.0));
+    return int(CONFIG.bounded("session_timeout_min"));
 }
 
 bool is_current() {
