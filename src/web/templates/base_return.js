@@ -1,10 +1,11 @@
 // Whoever sends a form comes back to where he was: the same place in the page, its lists sorted and
 // filtered as before, and after a refusal what he had typed, also when he had to sign in again before.
-// Secrets are never kept.
+// Secrets are never kept, nor how somebody wanted a switch to be: it shows what is.
 {
   const LEFT = "came-from", WAITING = "goes-on-at";
   const between = document.querySelector(".gate");  // the sign-in or an error: nobody stays here
   const SECRET = "[type=hidden],[type=password],[type=file],[autocomplete=off],[autocomplete=new-password]";
+  const SWITCH = ".switches [type=checkbox]";
   const filters = () => [...document.querySelectorAll("input[data-filter]")];
   const headings = () => [...document.querySelectorAll("th.srt-h")];
   const shapeOf = (form) => [...form.elements].map((field) => field.name).join();
@@ -34,7 +35,7 @@
     down: Boolean(document.querySelector("th.srt-d")),
     form: [...document.forms].indexOf(form),
     shape: shapeOf(form),
-    typed: [...form.elements].map((field) => field.name && !field.matches(SECRET) ? field[stateOf(field)] : null),
+    typed: [...form.elements].map((field) => field.name && !field.matches(SECRET + "," + SWITCH) ? field[stateOf(field)] : null),
   });
 
   const change = (field, value) => {
