@@ -26,6 +26,8 @@ constexpr std::string_view SITE =
 Listen {port}
 <VirtualHost *:{port}>
     CustomLog ${APACHE_LOG_DIR}/other_vhosts_access.log zarnstorage
+    ErrorLogFormat "[%{u}t] [%-m:%l] [pid %P:tid %T] %E: [client\ %a] %M"
+    LogLevel proxy:crit proxy_http:crit
     SSLEngine on
     SSLProtocol -all +TLSv1.2 +TLSv1.3
     SSLCertificateFile    {cert}

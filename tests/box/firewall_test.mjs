@@ -3,7 +3,7 @@
 import assert from "node:assert/strict";
 import { createServer } from "node:http";
 import { test } from "node:test";
-import { address, browser, firstSignIn, inside, insideLater, install, restart, run, status, until, url } from "./box.mjs";
+import { address, browser, firstSignIn, inside, insideLater, install, later, restart, run, status, until, url } from "./box.mjs";
 
 const friend = "10.77.0.1", stranger = "10.77.0.3", name = "box.example";
 // Who gets an answer from the panel: a friend and a stranger of each family.
@@ -140,6 +140,32 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     await page.waitForSelector("text=Public link port disabled on :8444.");
     assert.equal(await status(open + "/dl/none", "--interface", stranger), "000");
     assert.equal(await status(open + "/dl/none", "--interface", friend), "000");
+  });
+  await t.test("no log of Apache keeps a link, whatever goes wrong", async () => {
+    await page.goto("/settings");
+    await page.check("[name=upload_links_enable]");
+    await page.locator("form:has([name=upload_links_enable]) button").click();
+    await page.waitForSelector("text=Public link port turned on automatically on :8444.");
+    const link = await page.evaluate(async () =>
+      (await (await fetch("/uplink", { method: "POST", body: new URLSearchParams({ dir: "" }) })).json()).url);
+    for (const at of [link, link.replace("8444", "8443")]) {
+      const uploads = [link, "x"].map((referer) => later("curl", ["-skm", "5", "-e", referer, "--limit-rate", "100k", "-F", `file=@${process.execPath}`, at]).catch((error) => error));
+      await new Promise((done) => setTimeout(done, 2000));
+      inside("pkill", "-9", "-x", "zarnstorage");
+      await Promise.all(uploads);
+      await until(() => status(`${url}/healthz`), "200", 20);
+    }
+    for (const at of [link, link.replace("8444", "8443")]) {
+      inside("pkill", "-STOP", "-x", "zarnstorage");
+      const asked = status(at);
+      await new Promise((done) => setTimeout(done, 1000));
+      inside("pkill", "-9", "-x", "zarnstorage");
+      await asked;
+      await until(() => status(`${url}/healthz`), "200", 20);
+    }
+    const secret = link.split("/").pop();
+    console.log(inside("sh", "-c", `tail -n 20 /var/log/apache2/error.log`));
+    assert.equal(inside("sh", "-c", `grep -rhF -e '${secret}' /var/log/apache2 || true`), "");
   });
   await t.test("an update renews the site of an older release, and certificates that took port 80 for themselves", async () => {
     const site = "/etc/apache2/sites-available/zarnstorage.conf", renewal = "/etc/letsencrypt/renewal/box.example.conf";
