@@ -7,12 +7,14 @@
 #include "core/db.h"
 #include "media/cast.h"
 #include "media/cast_records.h"
+#include "media/cast_tokens.h"
 #include "media/tokens.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/text.h"
 #include "storage/path_tokens.h"
 #include "support/panel.h"
+#include "support/trouble.h"
 
 namespace zarn::media {
 namespace {
@@ -90,6 +92,20 @@ TEST_F(Casting, MintsAddressesThatOneTvMayFetch) {
     EXPECT_EQ(tv.get(swapped).status, 404);
     for (const char* name : {"Film.mkv", "old.avi", "none.mp4", "../secret.mkv", ""})
         EXPECT_EQ(minted(name).status, 404) << name;
+}
+
+TEST(CastTokens, OpenTheirFileForFourHours) {
+    init_db();
+    const std::string token = issue_cast_tokens({{"/film", "alice", "media"}})[0];
+    const auto opens = [&] { return consume_cast_token(token, "192.0.2.1", "media").has_value(); };
+    testing::pass_time(14000);
+    EXPECT_TRUE(opens());
+    renew_cast_tokens({token});
+    testing::pass_time(14000);
+    EXPECT_TRUE(opens());
+    testing::pass_time(401);
+    EXPECT_FALSE(opens());
+    testing::pass_time(-28401);
 }
 
 TEST_F(Casting, GoesOnAtAnotherTvAfterAStop) {

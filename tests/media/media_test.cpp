@@ -9,12 +9,14 @@
 #include "platform/crypto.h"
 #include "platform/files.h"
 #include "support/panel.h"
+#include "support/trouble.h"
 
 namespace zarn::media {
 namespace {
 
 using testing::Client;
 using testing::Panel;
+using testing::pass_time;
 using testing::Reply;
 
 TEST(Media, KindsFollowFromTheLastEnding) {
@@ -55,6 +57,9 @@ TEST(Media, TokensKeepAnyPathAndBelongToOneKey) {
     EXPECT_EQ(opened->owner, "alice");
     const auto odd = read_media_token(sign_value("one", "zarn-media", json_array{"a", "b", "c"}));
     EXPECT_TRUE(odd && odd->owner.empty());
+    pass_time(21602);
+    EXPECT_FALSE(read_media_token(token));
+    pass_time(-21602);
     CONFIG.set("secret_key", "two");
     EXPECT_FALSE(read_media_token(token));
     EXPECT_EQ(id.size(), 16u);
