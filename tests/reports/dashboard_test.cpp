@@ -68,7 +68,12 @@ TEST(Dashboard, IsThereWhileTheDiskBehindTheStorageIsNot) {
         const auto page = admin.get("/");
         EXPECT_EQ(page.status, 200);
         EXPECT_TRUE(page.has("A disk is missing") && page.has("<b>" + disk + "</b>"));
-        for (const char* path : {"/reports", "/reports/pdf", "/tenants", "/disks"})
+        EXPECT_TRUE(admin.get("/reports").has("A disk is missing"));  // 0 files would be a lie
+        const auto report = admin.get("/reports/pdf");
+        EXPECT_NE(
+            run({"pdftotext", "-", "-"}, {.input = report.body}).out.find("A disk is missing"),
+            std::string::npos);
+        for (const char* path : {"/tenants", "/disks"})
             EXPECT_EQ(admin.get(path).status, 200) << path;
         EXPECT_FALSE(exists(disk)) << "what was made there would pass for the storage";
         ASSERT_EQ(::rename(away.c_str(), disk.c_str()), 0);
