@@ -119,6 +119,7 @@ TEST_F(Casting, GoesOnAtAnotherTvAfterAStop) {
     beat({{"pos", 1200}, {"dur", "7200"}, {"sid", "s1"}}, film, tv);
     beat({{"pos", 5}, {"dur", 7200}}, film, other_tv);  // not its film
     EXPECT_NEAR(place("Film.mkv"), 1210, 10);           // it plays on while we ask
+    EXPECT_EQ(other_tv.get(film).status, 403);
     EXPECT_TRUE(alice.get("/browse/").has("\"sid\": \"s1\""));
 
     alice.post("/cast/stop", {{"vid", "another film"}, {"pos", "5"}});
@@ -156,7 +157,7 @@ TEST_F(Casting, SurvivesARestartWithItsTvAndItsPlace) {
     wait(20);
     EXPECT_EQ(place("Film.mkv"), 0);  // it never said where it is
     tv.get(film);
-    beat({{"pos", 100}, {"dur", 7200}}, film, tv);
+    beat({{"pos", 100}, {"dur", 7200}, {"user", "bob"}}, film, tv);  // what a TV heard is no proof
     EXPECT_EQ(text_of(member(saved().at("alice"), "name")), "Film.mkv");
     struct stat file {};
     ASSERT_EQ(::stat((panel.data + "/cast_state.json").c_str(), &file), 0);

@@ -74,6 +74,8 @@ TEST(Media, IsServedToItsOwnUserAlone) {
     for (const char* name :
          {"film.MKV", "scan.pdf", "photo.png", "notes.txt", "sub.srt", "raw\xFF.mp4"})
         replace_file(join_path(panel.storage + "/alice", name), "0123456789");
+    replace_file(panel.storage + "/alice/huge.srt", "");
+    ASSERT_EQ(truncate((panel.storage + "/alice/huge.srt").c_str(), 17 << 20), 0);
     ASSERT_EQ(symlink("/etc/passwd", (panel.storage + "/alice/out.mp4").c_str()), 0);
     Client alice = panel.signed_in("alice"), admin = panel.signed_in("admin"),
            nobody = panel.client();
@@ -102,6 +104,7 @@ TEST(Media, IsServedToItsOwnUserAlone) {
         {alice, url("/media/", "film.MKV") + "x", 403, "", "", "media DENIED bad-token user=alice"},
         {admin, url("/media/", "film.MKV"), 403, "", "",
          "media DENIED owner-mismatch alice!=admin"},
+        {alice, url("/subtitle/", "huge.srt"), 404, "", "", ""},  // it would fill the memory
         {nobody, url("/subtitle/", "sub.srt"), 403, "", "", "sub DENIED no-session-no-cast-token"},
     };
     for (const auto& c : cases) {
