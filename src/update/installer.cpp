@@ -113,15 +113,7 @@ void install_newest() {
     start_thread("restart", restart_service);
 }
 
-}  // namespace
-
-Progress update_progress() {
-    const std::lock_guard lock(progress_lock);
-    return progress;
-}
-
-void do_self_update() {
-    if (!claim()) return;
+void run_claimed() {
     try {
         install_newest();
     } catch (const std::exception& error) {
@@ -134,6 +126,21 @@ void do_self_update() {
             now.error = cut(error.what(), ERROR_SHOWN);
         });
     }
+}
+
+}  // namespace
+
+Progress update_progress() {
+    const std::lock_guard lock(progress_lock);
+    return progress;
+}
+
+void do_self_update() {
+    if (claim()) run_claimed();
+}
+
+void start_self_update() {
+    if (claim()) start_thread("self-update", run_claimed);
 }
 
 }  // namespace zarn::update
