@@ -221,9 +221,14 @@ TEST_F(Updates, InstallWholeOrNotAtAll) {
         EXPECT_FALSE(exists(UPDATE_MARKER));
         return now.error;
     };
-    feed.announce("2.55", good);
-    do_self_update();
-    EXPECT_EQ(update_progress().step, "Already up to date");
+    UPDATE_DISABLED = true;
+    EXPECT_EQ(fails(), "updates disabled on this box");
+    UPDATE_DISABLED = false;
+    for (const char* version : {"2.54", "2.55"}) {
+        feed.announce(version, good);
+        do_self_update();
+        EXPECT_EQ(update_progress().step, "Already up to date");
+    }
     feed.announce("2.56");
     EXPECT_EQ(fails(), "no package for this install type");
     feed.announce("2.56", good);
@@ -249,6 +254,7 @@ TEST_F(Updates, InstallWholeOrNotAtAll) {
     ASSERT_EQ(::umount(program.c_str()), 0);
 
     make_folders(program + ".bak/of/an/earlier/update");
+    make_folders(program + ".new/of/a/cut/one");
     std::atomic<bool> missing = false;
     {
         const std::jthread looking([&](const std::stop_token& end) {
@@ -262,6 +268,7 @@ TEST_F(Updates, InstallWholeOrNotAtAll) {
     EXPECT_EQ(installed(), "2.56");
     EXPECT_EQ(read_file(INSTALL_DIR + ".bak/zarnstorage"), "2.55");
     EXPECT_EQ(beside(), "program.bak");
+    EXPECT_FALSE(exists(program + "/of"));
     const json written = parse_json(read_file(UPDATE_MARKER));
     EXPECT_EQ(text_of(member(written, "old")), INSTALL_DIR + ".bak");
     EXPECT_EQ(text_of(member(written, "new")), INSTALL_DIR);
