@@ -195,24 +195,28 @@ void execute(const Job& job, const RunAccount& account, const RunFolders& folder
              const std::optional<int64_t>& room, JobRun& result) {
     const Limits limits = job_limits();
     const std::string unit = unit_name(job.id, result.started);
-    const std::string out = join_path(folders.run, "stdout.log");
-    const std::string err = join_path(folders.run, "stderr.log");
-    const Fd out_file = open_file(out, O_WRONLY | O_CREAT | O_EXCL);
-    const Fd err_file = open_file(err, O_WRONLY | O_CREAT | O_EXCL);
     if (const auto why = reason_to_end(job.id, unit); !why.empty()) throw std::runtime_error(why);
 
+    const auto printed = std::make_shared<std::atomic<uint64_t>>(0);
+    PrintedText out, err;
+    const auto into = [&](PrintedText& log) {
+        return [&](std::string_view bytes) {
+            log.add(bytes);
+            *printed += bytes.size();
+        };
+    };
     bool timed_out = false;
     try {
         const RunGuard guard({.job = job,
                               .run_folder = folders.run,
                               .state_folder = folders.state,
-                              .out_log = out,
-                              .err_log = err,
+                              .printed = printed,
                               .room = room});
         result.exit_code = run(sandbox_argv(unit, job, account, folders, limits),
                                {.timeout = std::chrono::seconds(limits.timeout_s + 30),
-                                .out_file = out_file.get(),
-                                .err_file = err_file.get()})
+                                .on_out = into(out),
+                                .on_err = into(err),
+                                .output_owner = account.uid})
                                .status;
     } catch (const TimeoutError&) {
         timed_out = true;
@@ -224,14 +228,17 @@ void execute(const Job& job, const RunAccount& account, const RunFolders& folder
         unit_stop(unit);
         result.exit_code = 124;
     }
-    result.out = tail_text(out, JOB_LOG_MAX);
-    result.err = timed_out ? "timed out" : tail_text(err, JOB_LOG_MAX);
+    result.out = out.text();
+    result.err = timed_out ? "timed out" : err.text();
     result.status = job_status(result.exit_code, unit_result(unit));
 }
 
 // The whole run. What it throws is the reason why the script didn't begin.
 int carry_out(const Job& job, Trigger trigger, JobRun& result) {
-    if (trigger == Trigger::schedule) job_reschedule(job.id);
+    job_run_begin(job.id, result.started);
+    // Not before the time that it was due, should the clock have been set back since.
+    if (trigger == Trigger::schedule)
+        job_reschedule(job.id, std::max(now(), job.next_run.value_or(0)));
     check_sandbox();
     ensure_job_users();
     const std::string output = output_folder(job);
@@ -259,6 +266,21 @@ int carry_out(const Job& job, Trigger trigger, JobRun& result) {
         result.status = "error";
         add_line(result.err, format("could not transfer output: %s", error));
         return 0;
+    }
+}
+
+// What a restart or a power cut left of the runs of then.
+void record_cut_off_runs() {
+    for (JobRun& run : runs_under_way()) {
+        const auto job = job_get(run.job_id);
+        if (!job) continue;
+        run.finished = now();
+        run.status = "error";
+        run.exit_code = -1;
+        run.err = "ZarnStorage or its server was restarted before the end of this run was recorded";
+        log_warning("job id=%s was cut off by a restart", job->id);
+        notify_job_failure(*job, run);
+        job_run_record(run);
     }
 }
 
@@ -329,6 +351,11 @@ void clean_up() {
         } catch (const std::exception& error) {
             log_warning("scheduler: %s stays: %s", folder, error);
         }
+    }
+    try {
+        record_cut_off_runs();
+    } catch (...) {
+        log_exception("scheduler: could not record the runs that a restart cut off");
     }
     std::lock_guard lock(left.lock);
     left.waiting = false;

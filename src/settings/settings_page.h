@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "core/register.h"
 #include "platform/http.h"
 #include "platform/json.h"
 #include "web/forms.h"
@@ -22,7 +23,8 @@ Response settings();  // GET, POST /settings
 
 struct Form {
     std::string_view name;
-    void (*save)();  // ends in a message, or throws Answered with a page of its own
+    // Ends in a message. A ValueError is one, too; Answered is a page of its own.
+    void (*save)();
 };
 struct Card {
     std::string_view icon, title;             // the title and what follows are keys of texts
@@ -61,5 +63,8 @@ namespace cards {
 SETTINGS_CARDS(CARD)
 #undef CARD
 }  // namespace cards
+
+// A field that has the name of its setting, within its bounds; the usual value for what is no number.
+double sent_number(Setting setting);
 
 }  // namespace zarn::settings

@@ -3,6 +3,8 @@
 
 #include "accounts/passwords.h"
 #include "core/constants.h"
+#include "core/register.h"
+#include "host/clock.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/process.h"
@@ -204,47 +206,24 @@ TEST(Settings, AHangingHostTakesNothingFromThePage) {
     EXPECT_EQ(save(admin, {{"form", "cast"}, {"cast_app_id", "X"}}), "Cast settings saved.");
 
     // A file that nobody can read to its end.
-    make_folders(parent_path(NTP_CONF));
-    remove_file(NTP_CONF);
-    ASSERT_EQ(mkfifo(NTP_CONF, 0600), 0);
+    make_folders(parent_path(host::NTP_CONF));
+    remove_file(host::NTP_CONF);
+    ASSERT_EQ(mkfifo(host::NTP_CONF, 0600), 0);
     before = steady_now();
     const auto page = admin.get("/settings");
     EXPECT_LT(steady_now() - before, usual + 10);
     EXPECT_EQ(missing(page), (std::vector<std::string>{"timezone", "ntpsync", "ntp"}));
     EXPECT_TRUE(page.has("This part can&#39;t be read right now."));
-    remove_file(NTP_CONF);
+    remove_file(host::NTP_CONF);
 }
 
 TEST(Settings, ValuesOfTheWrongKindCanBeReplaced) {
     for (const json& wrong : std::vector<json>{"text", 7, {1, 2}, {{"a", 1}}}) {
         json_object all;
-        for (const char* key : {"smtp",
-                                "cast_app_id",
-                                "le_domain",
-                                "le_email",
-                                "allow_plain_ftp",
-                                "ntp_servers",
-                                "timezone",
-                                "fw_allow",
-                                "public_dl_port",
-                                "upload_link_hours",
-                                "dl_link_hours",
-                                "logging_enabled",
-                                "streaming_enabled",
-                                "scheduler_enabled",
-                                "jobs_net_blocked",
-                                "public_url",
-                                "quota_grace_days",
-                                "quota_vault_notice",
-                                "session_timeout_min",
-                                "job_timeout_s",
-                                "job_mem_mb",
-                                "job_cpu_pct",
-                                "job_runs_keep",
-                                "update_checked_at",
-                                "update_fail_count",
-                                "update_last_ok"})
-            all[key] = wrong;
+        for (const SettingInfo& setting : SETTINGS)
+            if (setting.key != "web_users" && setting.key != "secret_key" &&
+                setting.key != "demo_mode")
+                all[setting.key] = wrong;
         Panel panel(all);
         Client admin = panel.signed_in("admin");
         EXPECT_EQ(missing(admin.get("/settings")), std::vector<std::string>()) << wrong;
