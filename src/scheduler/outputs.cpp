@@ -8,6 +8,7 @@
 #include "core/constants.h"
 #include "core/show.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/text.h"
 #include "storage/datastores.h"
 #include "storage/owners.h"
@@ -63,8 +64,9 @@ uint64_t size_of(const std::vector<Produced>& files) {
                                human(double(total)), human(double(free))));
 }
 
-Spool open_produced(const Fd& folder, const Produced& file) {
-    Spool spool{open_below(folder, join_path(file.folder, file.name), O_RDONLY | O_NONBLOCK)};
+Spool open_produced(const Folder& folder, const Produced& file) {
+    const std::string path = file.folder.empty() ? file.name : join_path(file.folder, file.name);
+    Spool spool{folder.open(path, O_RDONLY | O_NONBLOCK)};
     struct stat status {};
     if (::fstat(spool.fd.get(), &status) != 0) throw_errno(file.name);
     if (!S_ISREG(status.st_mode)) throw OsError(EINVAL, file.name);
@@ -92,7 +94,7 @@ std::vector<std::string> publish_outputs(const Job& job, const std::string& prod
     if (const uint64_t total = size_of(files); !room.reserve(total))
         refuse_for_quota(job.owner, total);
     const storage::Owners owners;
-    const Fd source = open_real(produced, O_PATH | O_DIRECTORY);
+    const Folder source(produced);
     using Publish = Published (*)(Spool, const std::string&, const std::string&, const Ownership&);
     const Publish place = job.replace_same ? publish_over : static_cast<Publish>(publish);
     std::vector<std::string> names;
