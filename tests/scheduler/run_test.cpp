@@ -44,12 +44,16 @@ void set_uptime(int seconds) {
               format("%d.25 9.00\n", seconds));
 }
 
-struct Runs : ::testing::Test {
-    static void SetUpTestSuite() {
-        init_db();
+struct Uptime : ::testing::Environment {
+    void SetUp() override {
         set_uptime(1000);
         ASSERT_EQ(::mount(UPTIME, "/proc/uptime", nullptr, MS_BIND, nullptr), 0);
     }
+};
+const auto* const uptime = ::testing::AddGlobalTestEnvironment(new Uptime);
+
+struct Runs : ::testing::Test {
+    static void SetUpTestSuite() { init_db(); }
     void SetUp() override {
         remove_tree(STORAGE_ROOT);
         make_folders(at("alice"));
