@@ -24,6 +24,7 @@
 #include "routes.h"
 #include "scheduler/loop.h"
 #include "scheduler/sandbox.h"
+#include "storage/ftp_sessions.h"
 #include "storage/quota.h"
 #include "update/checker.h"
 #include "update/repairs.h"
@@ -56,6 +57,7 @@ const std::vector<BootStep>& boot_steps() {
         {"datastores", host::reconcile_datastores_boot, true},
         {"left-over copies", remove_cut_copies, true},
         {"quota sweeper", storage::start_quota_sweeper},
+        {"FTP session watch", storage::start_session_watch, true},
         {"vault key sweeper", vault::start_key_sweeper},
         {"scheduler", scheduler::start_scheduler},
         {"update checker", update::start_update_checker},

@@ -17,6 +17,7 @@
 #include "platform/log.h"
 #include "platform/process.h"
 #include "platform/text.h"
+#include "storage/ftp_sessions.h"
 #include "storage/groups.h"
 #include "storage/ownership.h"
 #include "storage/quota.h"
@@ -40,51 +41,6 @@ std::string complaint(const RunResult& result) {
 std::string reason_of(const std::exception& error) {
     const auto refusal = dynamic_cast<const OsError*>(&error);
     return refusal ? refusal->reason() : error.what();
-}
-
-// --- Who is signed in ---
-
-struct Process {
-    int id;
-    uid_t user;
-    std::string program;
-    // Of a scheduled job: its unit is named after the job account, whoever it runs as.
-    bool is_job() const {
-        try {
-            return read_file(format("/proc/%d/cgroup", id)).find(format("/%s-", JOB_USER)) !=
-                   std::string::npos;
-        } catch (const OsError&) {
-            return false;
-        }
-    }
-};
-
-// userdel looks too, but not at FTP sessions: it passes over whatever has another root.
-std::vector<Process> processes_of(const std::set<uid_t>& users) {
-    std::vector<Process> found;
-    for (const Entry& entry : list_folder("/proc")) {
-        const auto id = parse_int(entry.name);
-        if (!id) continue;
-        try {
-            Process process{int(*id), 0, ""};
-            bool ended = false, belongs = false;
-            for (const std::string& line :
-                 split(read_file("/proc/" + entry.name + "/status"), "\n")) {
-                const auto words = split_words(line);
-                if (words.size() < 2) continue;
-                if (words[0] == "Name:") process.program = words[1];
-                if (words[0] == "State:") ended = words[1] == "Z" || words[1] == "X";
-                if (words[0] != "Uid:") continue;
-                process.user = uid_t(parse_int(words[1]).value_or(0));
-                belongs = users.contains(process.user);
-                break;
-            }
-            if (belongs && !ended) found.push_back(process);
-        } catch (const OsError&) {
-            // It has just ended.
-        }
-    }
-    return found;
 }
 
 // Throws when somebody works as one of these accounts.
