@@ -92,22 +92,22 @@ struct Mark {
     Mark(const Mark&) = delete;
 };
 
-std::pair<bool, std::string> deploy_le_cert(const std::string& domain) {
+void deploy_le_cert(const std::string& domain) {
     const std::string issued = join_path(LIVE, domain);
     if (!exists(issued + "/fullchain.pem") || !exists(issued + "/privkey.pem"))
-        return {false, "Issued certificate not found under " + issued};
+        throw ValueError("Issued certificate not found under " + issued);
     std::string failure;
     try {
         const RunResult result =
             run({"sh"}, {.input = deploy_hook_text(),
                          .timeout = seconds(120),
                          .env = {{"RENEWED_LINEAGE", issued}, {"ZARN_FORCE", "1"}}});
-        if (result.ok()) return {true, "certificate deployed to Apache + vsftpd."};
+        if (result.ok()) return;
         failure = trim(result.err);
     } catch (const std::runtime_error& error) {
         failure = error.what();
     }
-    return {false, "The certificate could not be installed: " + failure};
+    throw ValueError("The certificate could not be installed: " + failure);
 }
 
 bool has_certbot() {
@@ -172,15 +172,15 @@ bool le_renewal_active() {
     return mark && now() - double(mark->st_mtime) < LE_INFLIGHT_MAX;
 }
 
-std::pair<bool, std::string> request_le_cert(const std::string& domain, const std::string& email) {
+std::string request_le_cert(const std::string& domain, const std::string& email) {
     static std::mutex& one_at_a_time = *new std::mutex;
     std::lock_guard guard(one_at_a_time);
     if (!has_certbot())
-        return {false, "certbot is not installed and could not be installed automatically."};
+        throw ValueError("certbot is not installed and could not be installed automatically.");
     try {
         make_folders(join_path(ACME_WEBROOT, ".well-known/acme-challenge"));
     } catch (const OsError& error) {
-        return {false, format("could not create the ACME webroot (%s): %s", ACME_WEBROOT, error)};
+        throw ValueError(format("could not create the ACME webroot (%s): %s", ACME_WEBROOT, error));
     }
     RunResult result;
     {
@@ -193,13 +193,13 @@ std::pair<bool, std::string> request_le_cert(const std::string& domain, const st
                           "--agree-tos", "--no-eff-email", "-n", "--keep-until-expiring"},
                          {.timeout = seconds(LE_INFLIGHT_MAX)});
         } catch (const TimeoutError& error) {
-            return {false, format("certbot failed: %s", error)};
+            throw ValueError(format("certbot failed: %s", error));
         }
     }
     if (!result.ok()) {
         std::string why = trim(result.err);
         if (why.empty()) why = trim(result.out);
-        return {false, "certbot failed: " + (why.empty() ? "unknown error" : cut(why, 500))};
+        throw ValueError("certbot failed: " + (why.empty() ? "unknown error" : cut(why, 500)));
     }
     std::string renewal = " & auto-renew scheduled";
     try {
@@ -209,8 +209,8 @@ std::pair<bool, std::string> request_le_cert(const std::string& domain, const st
         renewal =
             " (auto-renew cron could not be installed — run 'certbot renew' via cron manually)";
     }
-    const auto [deployed, said] = deploy_le_cert(domain);
-    return {deployed, deployed ? "Certificate issued" + renewal + ". " + said : said};
+    deploy_le_cert(domain);
+    return "Certificate issued" + renewal + ". certificate deployed to Apache + vsftpd.";
 }
 
 void install_renew_cron() {

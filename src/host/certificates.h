@@ -3,7 +3,6 @@
 #pragma once
 
 #include <string>
-#include <utility>
 
 #include "platform/json.h"
 
@@ -16,8 +15,8 @@ std::string tls_key();
 json cert_info();
 
 // Gets a certificate for a name that leads to this box, puts it in use and has it renewed from then
-// on. Takes a minute or more. Success and a text to show.
-std::pair<bool, std::string> request_le_cert(const std::string& domain, const std::string& email);
+// on. Takes a minute or more. Returns what to tell people; a ValueError when there is none.
+std::string request_le_cert(const std::string& domain, const std::string& email);
 
 // Port 80 is open to everybody right now: rules that are saved meanwhile would keep it so.
 bool le_renewal_active();

@@ -7,6 +7,7 @@
 
 #include "core/constants.h"
 #include "core/settings.h"
+#include "core/texts.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/log.h"
@@ -42,17 +43,17 @@ std::map<std::string, std::vector<std::string>> read_zones() {
     return areas;
 }
 
+bool valid_timezone(const std::string& name) {
+    const size_t slash = name.find('/');
+    return slash != name.npos && name.find("..") == name.npos && name.find('\0') == name.npos &&
+           TZ_AREAS.contains(name.substr(0, slash)) && is_file(join_path(ZONEINFO_DIR, name));
+}
+
 }  // namespace
 
 const std::map<std::string, std::vector<std::string>>& tz_list() {
     static const auto& zones = *new auto(read_zones());
     return zones;
-}
-
-bool valid_timezone(const std::string& name) {
-    const size_t slash = name.find('/');
-    return slash != name.npos && name.find("..") == name.npos && name.find('\0') == name.npos &&
-           TZ_AREAS.contains(name.substr(0, slash)) && is_file(join_path(ZONEINFO_DIR, name));
 }
 
 std::string current_timezone() {
@@ -65,10 +66,17 @@ std::string current_timezone() {
 }
 
 void set_system_timezone(const std::string& name) {
-    if (!valid_timezone(name)) throw ValueError("invalid timezone");
-    if (run({"timedatectl", "set-timezone", name}, {.timeout = seconds(30)}).ok()) return;
-    replace_link(LOCALTIME, join_path(ZONEINFO_DIR, name));
-    replace_file(TIMEZONE, name + "\n");
+    if (!valid_timezone(name)) throw ValueError(t("tz_invalid"));
+    try {
+        if (!run({"timedatectl", "set-timezone", name}, {.timeout = seconds(30)}).ok()) {
+            replace_link(LOCALTIME, join_path(ZONEINFO_DIR, name));
+            replace_file(TIMEZONE, name + "\n");
+        }
+    } catch (const std::runtime_error& error) {
+        throw ValueError(format("%s (%s)", t("tz_invalid"), error));
+    }
+    CONFIG.set("timezone", json(name));
+    save_config();
 }
 
 NtpStatus ntp_status() {
@@ -107,7 +115,7 @@ std::vector<std::string> silent_ntp_servers(const std::vector<std::string>& host
     return silent;
 }
 
-std::pair<bool, std::string> write_ntp_servers(const std::vector<std::string>& hosts) {
+void set_ntp_servers(const std::vector<std::string>& hosts) {
     std::string text =
         "# Managed by ZarnStorage — edit under Settings > Time & date.\n"
         "# One NTP source per line ('servers' expands DNS pools).\n";
@@ -117,27 +125,31 @@ std::pair<bool, std::string> write_ntp_servers(const std::vector<std::string>& h
         if (exists(NTP_CONF)) replace_file(std::string(NTP_CONF) + ".bak", read_file(NTP_CONF));
         replace_file(NTP_CONF, text);
     } catch (const OsError& error) {
-        return {false, format("Could not write %s: %s", NTP_CONF, error)};
+        throw ValueError(format("Could not write %s: %s", NTP_CONF, error));
     }
+    // They count from here on, at the latest from the next start.
+    CONFIG.set("ntp_servers", json_array(hosts.begin(), hosts.end()));
+    save_config();
     std::string failure;
     try {
         const auto restart = run({"systemctl", "restart", "openntpd"}, {.timeout = seconds(30)});
-        if (restart.ok()) return {true, ""};
+        if (restart.ok()) return;
         failure = trim(restart.err);
     } catch (const std::exception& error) {
         failure = error.what();
     }
-    return {false,
-            "Saved, but openntpd restart failed: " + (failure.empty() ? "unknown error" : failure)};
+    throw ValueError("Saved, but openntpd restart failed: " +
+                     (failure.empty() ? "unknown error" : failure));
 }
 
-bool ntp_force_sync() {
+void ntp_force_sync() {
     try {
-        return run({"systemctl", "start", "zarn-ntp-sync.service"}, {.timeout = seconds(30)}).ok();
-    } catch (const std::exception& error) {
+        if (run({"systemctl", "start", "zarn-ntp-sync.service"}, {.timeout = seconds(30)}).ok())
+            return;
+    } catch (const std::runtime_error& error) {  // missing, or it hangs
         log_warning("ntp: %s", error);
-        return false;
     }
+    throw ValueError(t("ntp_sync_fail"));
 }
 
 }  // namespace zarn::host

@@ -3,17 +3,14 @@
 
 #include <map>
 #include <string>
-#include <utility>
 #include <vector>
 
 namespace zarn::host {
 
 // The locations of each area, "Argentina/Buenos_Aires" below "America". Read once.
 const std::map<std::string, std::vector<std::string>>& tz_list();
-bool valid_timezone(const std::string& name);
 std::string current_timezone();  // "Europe/Bucharest"; "UTC" when the host doesn't say
-// ValueError for a name that is none, OsError when the host can't be changed. The panel follows it
-// at once.
+// The panel follows it at once. A ValueError for a name that is none, or when the host doesn't.
 void set_system_timezone(const std::string& name);
 
 struct NtpStatus {
@@ -26,8 +23,8 @@ NtpStatus ntp_status();
 
 std::vector<std::string> current_ntp_servers();                                      // never empty
 std::vector<std::string> silent_ntp_servers(const std::vector<std::string>& hosts);  // asks them
-// Tells openntpd to use them; false with the reason.
-std::pair<bool, std::string> write_ntp_servers(const std::vector<std::string>& hosts);
-bool ntp_force_sync();  // sets the clock now
+// Has openntpd use them, now and from now on; a ValueError when it doesn't yet, or not at all.
+void set_ntp_servers(const std::vector<std::string>& hosts);
+void ntp_force_sync();  // sets the clock now, or throws a ValueError
 
 }  // namespace zarn::host

@@ -60,37 +60,47 @@ bool needs_ipv6_rules() {
     return ipv6_enabled() || ipv6_stack_up();
 }
 
-// Says why the rules don't hold. IPv6 is covered also while the host doesn't use it: an address can
-// arrive at any time. Only then may that fail.
-std::string load(const Rules& rules) {
-    if (const std::string error = load_v4(*rules.v4); !error.empty()) return "iptables: " + error;
-    if (!has_v6())
-        return needs_ipv6_rules() ? "this box has IPv6 but ip6tables-restore is missing — refusing "
-                                    "to leave IPv6 unfiltered (install iptables, or switch IPv6 "
-                                    "off)"
-                                  : "";
-    const std::string error = load_v6(*rules.v6);
-    return error.empty() || !needs_ipv6_rules() ? "" : "ip6tables: " + error;
+// IPv6 is covered also while the host doesn't use it: an address can arrive at any time. Only then
+// may that fail.
+void load(const Rules& rules) {
+    prefix_refusal("iptables: ", [&] { load_v4(*rules.v4); });
+    try {
+        if (!has_v6())
+            throw ValueError(
+                "this box has IPv6 but ip6tables-restore is missing — refusing to leave IPv6 "
+                "unfiltered (install iptables, or switch IPv6 off)");
+        prefix_refusal("ip6tables: ", [&] { load_v6(*rules.v6); });
+    } catch (const ValueError&) {
+        if (needs_ipv6_rules()) throw;
+    }
 }
 
 // Loads earlier rules, or opens the host. Where a tool is missing there is nothing to undo.
-std::string go_back(const Rules& before) {
+void go_back(const Rules& before) {
     // A family that never had rules saves an empty text, and loading that would change nothing.
     const auto whole = [](const std::string& saved, const std::optional<std::string>& open) {
         return is_complete(saved) ? saved : saved + *open;
     };
     const Rules open = allow_everybody();
-    std::string error;
-    if (before.v4 && has_v4()) error = load_v4(whole(*before.v4, open.v4));
-    if (before.v6 && has_v6())
-        if (const std::string other = load_v6(whole(*before.v6, open.v6)); error.empty())
-            error = other;
-    return error;
+    std::exception_ptr refusal;  // of one family: the other goes back all the same
+    try {
+        if (before.v6 && has_v6()) load_v6(whole(*before.v6, open.v6));
+    } catch (const ValueError&) {
+        refusal = std::current_exception();
+    }
+    if (before.v4 && has_v4()) load_v4(whole(*before.v4, open.v4));
+    if (refusal) std::rethrow_exception(refusal);
 }
 
-void undo(const Rules& before) {
-    if (const std::string error = go_back(before); !error.empty())
+// Whether the rules are again what they were.
+bool undo(const Rules& before) {
+    try {
+        go_back(before);
+        return true;
+    } catch (const ValueError& error) {
         log_error("firewall: could not restore the previous rules: %s", error);
+        return false;
+    }
 }
 
 void keep_undo(const Rules& before) {
@@ -98,6 +108,11 @@ void keep_undo(const Rules& before) {
     if (before.v4) saved["v4"] = json(*before.v4);
     if (before.v6) saved["v6"] = json(*before.v6);
     replace_file(UNDO_FILE, dump_json(saved), 0600);
+}
+
+void forget_pending() {
+    state().pending.reset();
+    remove_file(UNDO_FILE);
 }
 
 // Waits for the end of one change, whoever confirms or replaces it meanwhile.
@@ -108,15 +123,12 @@ void watch(const std::string& token) {
         if (!pending || pending->token != token) return;
         left = pending->ends - steady_now();
         if (left > 0) continue;
-        const std::string error = go_back(pending->before);
-        if (error.empty()) {
-            pending.reset();
-            remove_file(UNDO_FILE);
+        if (undo(pending->before)) {
+            forget_pending();
             log_warning("firewall: no confirmation within %ds — reverted to previous rules",
                         FW_REVERT_SECS);
             return;
         }
-        log_error("firewall: could not restore the previous rules: %s", error);
         left = 10;  // somebody may be locked out: again, until it works
         pending->ends = steady_now() + left;
     }
@@ -166,7 +178,7 @@ void tell_host(const char* action) {
 struct Family {
     std::string file;
     std::string from_list;
-    std::string (*load)(const std::string& rules);
+    void (*load)(const std::string& rules);
     const char* name;
     const char* failed;
     const char* hopeless;
@@ -174,12 +186,14 @@ struct Family {
 
 void restore(const Family& family, bool has_list) {
     const auto holds = [&](const std::string& rules) {
-        const std::string error = family.load(rules);
-        if (error.empty())
-            log_info("firewall: %s rules restored at boot", family.name);
-        else
+        try {
+            family.load(rules);
+        } catch (const ValueError& error) {
             log_error(family.failed, error);
-        return error.empty();
+            return false;
+        }
+        log_info("firewall: %s rules restored at boot", family.name);
+        return true;
     };
     const std::string saved = exists(family.file) ? read_file(family.file) : "";
     if (is_complete(saved) && holds(saved)) return;
@@ -190,8 +204,8 @@ void restore(const Family& family, bool has_list) {
 
 }  // namespace
 
-Applied fw_apply_with_deadman(const List& entries, const std::string& client,
-                              std::chrono::seconds time_to_confirm) {
+std::string fw_apply_with_deadman(const List& entries, const std::string& client,
+                                  std::chrono::seconds time_to_confirm) {
     List list = entries;
     const auto own = fw_normalize(client);
     if (own && std::find(list.begin(), list.end(), *own) == list.end()) list.push_back(*own);
@@ -201,27 +215,29 @@ Applied fw_apply_with_deadman(const List& entries, const std::string& client,
     auto& pending = state().pending;
     const Rules before = pending ? pending->before : rules_in_force();
     if (!before.v4)
-        return {.error =
-                    "cannot read the current ruleset (iptables-save) — refusing to apply, "
-                    "because the automatic rollback would have nothing to restore"};
+        throw ValueError(
+            "cannot read the current ruleset (iptables-save) — refusing to apply, because the "
+            "automatic rollback would have nothing to restore");
     // Only now: what was read above may hold the opening for a certificate that has begun since.
-    if (le_renewal_active()) return {.error = BUSY};
+    if (le_renewal_active()) throw ValueError(BUSY);
     keep_undo(before);
-    const std::string error = load(rules);
-    if (!error.empty() && go_back(before).empty()) {
-        pending.reset();
-        remove_file(UNDO_FILE);
-        return {.error = error};
-    }
     // A form sent twice is one change: the browser knows only one of the answers.
     const bool again = pending && pending->rules == rules;
     const std::string token = again ? pending->token : random_token(16);
     pending = {token, list, rules, before, steady_now() + double(time_to_confirm.count())};
     if (!again) start_thread("firewall revert", [token] { watch(token); });
-    if (!error.empty()) return {.error = error};  // and the thread goes on trying to undo it
+    try {
+        load(rules);
+    } catch (const ValueError&) {
+        if (undo(before))
+            forget_pending();
+        else
+            pending->ends = steady_now();  // the thread goes on trying
+        throw;
+    }
     log_warning("firewall: applied allowlist (%d entries), %ds to confirm", entries.size(),
                 time_to_confirm.count());
-    return {.token = token};
+    return token;
 }
 
 bool fw_confirm(const std::string& token) {
@@ -247,56 +263,51 @@ Response fw_confirm_route() {
     return json_response({{"ok", fw_confirm(request().query.get("token"))}});
 }
 
-std::string fw_disable() {
+void fw_disable() {
     std::lock_guard guard(state().lock);
     const Rules before = rules_in_force();
-    if (const std::string error = go_back(allow_everybody()); !error.empty()) {
-        undo(before);
-        return error;
-    }
     try {
+        go_back(allow_everybody());
         store({});
     } catch (...) {
         undo(before);
         throw;
     }
-    state().pending.reset();
-    remove_file(UNDO_FILE);
+    forget_pending();
     forget_files();
     tell_host("unload");
     apply_net_hardening();
-    return "";
 }
 
 void fw_reapply_persist() {
     if (!CONFIG.on("fw_enabled")) return;
     std::lock_guard guard(state().lock);
     if (state().pending)
-        throw std::runtime_error(
-            "a firewall change is awaiting confirmation — confirm or cancel it first");
+        throw ValueError("a firewall change is awaiting confirmation — confirm or cancel it first");
     const Rules before = rules_in_force();
-    if (le_renewal_active()) throw std::runtime_error(BUSY);
-    if (const std::string error = load(allow_only(stored_list())); !error.empty()) {
+    if (le_renewal_active()) throw ValueError(BUSY);
+    try {
+        prefix_refusal("firewall re-apply failed (rolled back): ",
+                       [] { load(allow_only(stored_list())); });
+    } catch (const ValueError&) {
         undo(before);
-        throw std::runtime_error("firewall re-apply failed (rolled back): " + error);
+        throw;
     }
     forget_files();
     write_files();
 }
 
-std::string fw_cover_ipv6() {
+void fw_cover_ipv6() {
     std::lock_guard guard(state().lock);
-    if (!CONFIG.on("fw_enabled")) return "";
+    if (!CONFIG.on("fw_enabled")) return;
     const std::string stored = *allow_only(stored_list()).v6;
     auto& pending = state().pending;
     if (pending) {  // an unconfirmed list goes back to the stored one
         pending->before.v6 = stored;
         keep_undo(pending->before);
     }
-    if (const std::string error = load_v6(pending ? *pending->rules.v6 : stored); !error.empty())
-        return "ip6tables: " + error;
+    prefix_refusal("ip6tables: ", [&] { load_v6(pending ? *pending->rules.v6 : stored); });
     replace_file(FW_RULES_V6, stored, 0600);
-    return "";
 }
 
 json_object fw_status() {
@@ -349,8 +360,12 @@ void apply_net_hardening() {
     } catch (const OsError& error) {
         log_warning("net-hardening: could not write %s: %s", NET_HARDEN_SYSCTL, error);
     }
-    sysctl_set({{"net.ipv4.tcp_timestamps", "0"}});
     drop_icmp_timestamps();
+    try {
+        sysctl_set({{"net.ipv4.tcp_timestamps", "0"}});
+    } catch (const ValueError& error) {
+        log_warning("net-hardening: %s", error);
+    }
 }
 
 }  // namespace zarn::host

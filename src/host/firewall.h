@@ -15,28 +15,22 @@ namespace zarn::host {
 
 constexpr int FW_REVERT_SECS = 60;
 
+// These throw a ValueError with the reason, and then nothing has changed.
+
 // `list` holds entries as fw_normalize gives them, of both families; the address of whoever applies
-// it is added. Either a token for fw_confirm comes back or the reason why nothing has changed.
-struct Applied {
-    std::string token;
-    std::string error;
-};
-Applied fw_apply_with_deadman(
+// it is added. Returns the token for fw_confirm.
+std::string fw_apply_with_deadman(
     const std::vector<std::string>& list, const std::string& client,
     std::chrono::seconds time_to_confirm = std::chrono::seconds(FW_REVERT_SECS));
+void fw_disable();  // lets everybody in and forgets the list
+// Loads and keeps the list anew, for rules that have changed beside it.
+void fw_reapply_persist();
+// Before IPv6 is switched on: the list has to hold there from the first moment.
+void fw_cover_ipv6();
+
 // Keeps the list that waits for this token, also after a restart. False when none does.
 bool fw_confirm(const std::string& token);
 Response fw_confirm_route();  // GET /settings/fw/confirm?token=...
-
-// Lets everybody in and forgets the list. Says why it couldn't, and then nothing has changed.
-std::string fw_disable();
-
-// Loads and keeps the list anew, for rules that have changed beside it. Throws a runtime_error that
-// says why not.
-void fw_reapply_persist();
-// Before IPv6 is switched on: the list has to hold there from the first moment. Says why it
-// doesn't.
-std::string fw_cover_ipv6();
 
 // {on, v4, v6, ipv6_on, v6_live}; v4 and v6 are the policies for strangers, "DROP", or null where
 // they can't be read.

@@ -65,12 +65,18 @@ bool ipv6_stack_up() {
     return !global_ipv6_addrs().empty();
 }
 
-std::pair<bool, std::string> apply_ipv6_state() {
+void apply_ipv6_state() {
     const bool enable = ipv6_enabled();
     std::vector<std::pair<std::string, std::string>> values;
     for (const std::string& key : ipv6_keys()) values.emplace_back(key, enable ? "0" : "1");
     write_files(enable, values);
-    const auto result = sysctl_set(values);
+    try {
+        sysctl_set(values);
+        log_info("ipv6: %s (%d interface knobs)", enable ? "enabled" : "disabled", values.size());
+    } catch (const ValueError& error) {
+        log_warning("ipv6: could not %s IPv6: %s", enable ? "enable" : "disable", error);
+        throw;
+    }
     if (enable && !find_program("modprobe").empty()) {
         try {
             run_priv({"modprobe", "ipv6"});
@@ -78,11 +84,6 @@ std::pair<bool, std::string> apply_ipv6_state() {
             log_warning("ipv6: %s", error);
         }
     }
-    if (result.first)
-        log_info("ipv6: %s (%d interface knobs)", enable ? "enabled" : "disabled", values.size());
-    else
-        log_warning("ipv6: could not %s IPv6: %s", enable ? "enable" : "disable", result.second);
-    return result;
 }
 
 void apply_ipv6_state_at_boot() {
@@ -95,14 +96,12 @@ void apply_ipv6_state_at_boot() {
     apply_ipv6_state();
 }
 
-std::pair<bool, std::string> set_ipv6_enabled(bool enable, const std::string& admin_ip) {
-    if (!enable && addr_family(admin_ip) == 6) return {false, t("ipv6_refuse_self")};
-    if (!enable && primary_ipv4().empty()) return {false, t("ipv6_refuse_only_path")};
+void set_ipv6_enabled(bool enable, const std::string& admin_ip) {
+    if (!enable && addr_family(admin_ip) == 6) throw ValueError(t("ipv6_refuse_self"));
+    if (!enable && primary_ipv4().empty()) throw ValueError(t("ipv6_refuse_only_path"));
     CONFIG.set("ipv6_enabled", enable);
     save_config();
-    auto result = apply_ipv6_state();
-    if (!result.first && result.second.empty()) result.second = "sysctl failed";
-    return result;
+    apply_ipv6_state();
 }
 
 }  // namespace zarn::host

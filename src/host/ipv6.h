@@ -3,7 +3,6 @@
 #pragma once
 
 #include <string>
-#include <utility>
 
 namespace zarn::host {
 
@@ -13,11 +12,11 @@ constexpr const char* IPV6_MODPROBE = "/etc/modprobe.d/99-zarnstorage-ipv6.conf"
 bool ipv6_enabled();   // the switch
 bool ipv6_stack_up();  // what is: the host has a global address, whatever the switch says
 
-// Stores the switch and applies it; false with the reason, in the user's language. Refuses to cut
-// off whoever asks, from `admin_ip`, and a box that has no IPv4 address.
-std::pair<bool, std::string> set_ipv6_enabled(bool enable, const std::string& admin_ip = "");
+// Stores the switch and applies it, or throws a ValueError with the reason, in the user's language.
+// Refuses to cut off whoever asks, from `admin_ip`, and a box that has no IPv4 address.
+void set_ipv6_enabled(bool enable, const std::string& admin_ip = "");
 
-std::pair<bool, std::string> apply_ipv6_state();
+void apply_ipv6_state();
 void apply_ipv6_state_at_boot();
 
 }  // namespace zarn::host

@@ -37,14 +37,10 @@ struct NetConfig {
 };
 std::string net_render(const NetConfig& config);  // the text of NET_CONF
 
-struct NetChange {
-    std::string token;   // "" when nothing was changed
-    std::string new_ip;  // of a static change
-    std::string error;
-};
-// Returns before the network restarts. A change that still waits for its confirmation is replaced:
-// reverting always leads back to what was confirmed last.
-NetChange net_apply_with_deadman(const NetConfig& config);
+// Returns the token for net_confirm, before the network restarts; throws a ValueError when nothing has
+// changed. A change that still waits for its confirmation is replaced: reverting always leads back to
+// what was confirmed last.
+std::string net_apply_with_deadman(const NetConfig& config);
 // What the timer does; nothing for a change that is over. False when the files can't be written.
 bool net_revert(const std::string& token);
 bool net_confirm(const std::string& token);

@@ -146,7 +146,7 @@ bool net_change_pending() {
     return truthy(read_marker());
 }
 
-NetChange net_apply_with_deadman(const NetConfig& config) {
+std::string net_apply_with_deadman(const NetConfig& config) {
     const std::string token = random_token(16);
     {
         std::lock_guard hold(change.lock);
@@ -154,7 +154,7 @@ NetChange net_apply_with_deadman(const NetConfig& config) {
         try {
             old = read_file(NET_CONF);
         } catch (const OsError& error) {
-            return {.error = format("cannot read %s: %s", NET_CONF, error)};
+            throw ValueError(format("cannot read %s: %s", NET_CONF, error));
         }
         const json waiting = read_marker();
         const bool replaces = truthy(waiting) && lstat_of(NET_BAK);
@@ -175,7 +175,7 @@ NetChange net_apply_with_deadman(const NetConfig& config) {
             } catch (const OsError& again) {
                 log_warning("network: revert write failed: %s", again);
             }
-            return {.error = format("cannot write network config: %s", error)};
+            throw ValueError(format("cannot write network config: %s", error));
         }
         write_resolv_conf(config.dns);
         change.token = token;
@@ -189,8 +189,7 @@ NetChange net_apply_with_deadman(const NetConfig& config) {
                   [iface = config.iface] { restart_network(iface); });
     log_warning("network: applied %s on %s (%ds to confirm)", config.mode, config.iface,
                 NET_REVERT_SECS);
-    const bool is_static = config.mode == "static";
-    return {token, is_static ? config.cidr.substr(0, config.cidr.find('/')) : "", ""};
+    return token;
 }
 
 bool net_revert(const std::string& token) {

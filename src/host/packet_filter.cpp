@@ -33,16 +33,18 @@ std::optional<std::string> save(const std::string& tool, seconds patience) {
     return {};
 }
 
-std::string load(const std::string& tool, const std::string& rules) {
+void load(const std::string& tool, const std::string& rules) {
+    std::string why;
     try {
         const RunResult result =
             run({path_of_tool(tool)}, {.input = rules, .timeout = seconds(15)});
-        if (result.ok()) return "";
-        const std::string said = trim(result.err);
-        return said.empty() ? format("%s ended with status %d", tool, result.status) : said;
-    } catch (const std::runtime_error& error) {
-        return error.what();
+        if (result.ok()) return;
+        why = trim(result.err);
+        if (why.empty()) why = format("%s ended with status %d", tool, result.status);
+    } catch (const std::runtime_error& error) {  // missing, or it hangs
+        why = error.what();
     }
+    throw ValueError(why);
 }
 
 std::string rules_for(int family, const std::vector<std::string>& networks) {
@@ -89,11 +91,11 @@ Rules rules_in_force(seconds patience) {
     return {std::move(v4), v6.get()};
 }
 
-std::string load_v4(const std::string& rules) {
-    return load("iptables-restore", rules);
+void load_v4(const std::string& rules) {
+    load("iptables-restore", rules);
 }
-std::string load_v6(const std::string& rules) {
-    return load("ip6tables-restore", rules);
+void load_v6(const std::string& rules) {
+    load("ip6tables-restore", rules);
 }
 bool has_v4() {
     return installed("iptables-restore");

@@ -21,9 +21,9 @@ Rules allow_only(const std::vector<std::string>& networks);
 Rules allow_everybody();
 
 Rules rules_in_force(std::chrono::seconds patience = std::chrono::seconds(15));
-// These say what went wrong, and nothing when the rules are in force.
-std::string load_v4(const std::string& rules);
-std::string load_v6(const std::string& rules);
+// A ValueError when the rules don't hold, in the tool's own words.
+void load_v4(const std::string& rules);
+void load_v6(const std::string& rules);
 bool has_v4(), has_v6();  // whether the family's tools are installed
 
 // The policy for whoever no rule names: "DROP" or "ACCEPT"; "" without any rules.

@@ -58,13 +58,12 @@ RunResult disk_priv(const Command& command, const std::string& input,
                     {.input = input, .timeout = timeout});
 }
 
-std::pair<bool, std::string> sysctl_set(
-    const std::vector<std::pair<std::string, std::string>>& values) {
+void sysctl_set(const std::vector<std::pair<std::string, std::string>>& values) {
     if (has_service_manager()) {
         Command command{"/sbin/sysctl", "-e", "-w"};
         for (const auto& [key, value] : values) command.push_back(key + "=" + value);
         try {
-            if (run_priv(command).ok()) return {true, ""};
+            if (run_priv(command).ok()) return;
         } catch (const std::exception& error) {
             log_warning("sysctl: %s", error);
         }
@@ -77,7 +76,7 @@ std::pair<bool, std::string> sysctl_set(
             failure = error.what();
         }
     }
-    return {failure.empty(), failure};
+    if (!failure.empty()) throw ValueError(failure);
 }
 
 }  // namespace zarn::host

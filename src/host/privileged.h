@@ -20,8 +20,8 @@ RunResult disk_priv(const std::vector<std::string>& command, const std::string& 
                     std::chrono::seconds timeout = std::chrono::seconds(120));
 
 // Sets kernel parameters of the running system, {{"net.ipv4.tcp_timestamps", "0"}}; a dot inside an
-// interface's name is written as "/". Returns whether all are set, else why not; never throws.
-std::pair<bool, std::string> sysctl_set(
-    const std::vector<std::pair<std::string, std::string>>& values);
+// interface's name is written as "/". When one can't be set, the others are, and it throws a
+// ValueError with the reason.
+void sysctl_set(const std::vector<std::pair<std::string, std::string>>& values);
 
 }  // namespace zarn::host

@@ -119,12 +119,49 @@ void install_site(const std::string& control) {
         else
             remove_file(PUBLIC_DL_CONF);
         apache("reload");
-        throw std::runtime_error(
+        throw ValueError(
             "Apache rejected the vhost — reverted (check the TLS certificate exists).");
     }
     if (!apache_bind(public_dl_port(), true))
-        throw std::runtime_error(
-            format("Apache did not start listening on port %d.", public_dl_port()));
+        throw ValueError(format("Apache did not start listening on port %d.", public_dl_port()));
+}
+
+void apply() {
+    const std::string control = apache_control();
+    if (control.empty()) throw ValueError("Apache is not installed on this box.");
+    if (public_dl_enabled())
+        install_site(control);
+    else if (remove_file(PUBLIC_DL_CONF))
+        apache_bind(public_dl_port(), false);
+    fw_reapply_persist();
+}
+
+void store(bool on, const json& port) {
+    CONFIG.update([&](json_object& all) {
+        all["public_dl_enabled"] = on;
+        remove_member(all, "public_dl_port");
+        if (!port.is_null()) all["public_dl_port"] = port;
+    });
+    save_config();
+}
+
+void change(bool on, std::optional<int> port) {
+    static std::mutex& one_at_a_time = *new std::mutex;
+    std::lock_guard guard(one_at_a_time);
+    const bool was_on = public_dl_enabled();
+    const json former = CONFIG.get("public_dl_port");
+    store(on, port ? json(*port) : former);
+    try {
+        apply();
+    } catch (const std::runtime_error& error) {
+        store(was_on, former);
+        try {
+            apply();  // it may have come half the way
+        } catch (const std::runtime_error& again) {
+            log_warning("public-dl: the former settings don't apply either: %s", again);
+        }
+        throw ValueError(error.what());
+    }
 }
 
 }  // namespace
@@ -140,29 +177,28 @@ int public_dl_port() {
     return port >= 1 && port <= 65535 ? int(port) : 8444;
 }
 
-std::string public_dl_port_error(std::string_view typed) {
+int free_public_port(std::string_view typed) {
     const auto number = parse_int(typed);
-    if (!number) return "not a number";
-    if (*number < 1 || *number > 65535) return "must be between 1 and 65535";
+    if (public_dl_enabled() && number == public_dl_port()) return int(*number);  // its own
+    const auto refuse = [](const std::string& why) {
+        throw ValueError("Port not allowed: " + why + ".");
+    };
+    if (!number) refuse("not a number");
+    if (*number < 1 || *number > 65535) refuse("must be between 1 and 65535");
     const int port = int(*number);
     if (PUBLIC_DL_RESERVED.contains(port))
-        return format("port %d is used by this box (panel/SSH/FTP/HTTP)", port);
+        refuse(format("port %d is used by this box (panel/SSH/FTP/HTTP)", port));
     if (port >= FTP_PASV_MIN && port <= FTP_PASV_MAX)
-        return format("port %d is in the passive-FTP range", port);
-    if (port_in_use(port)) return format("port %d is already in use", port);
-    return "";
+        refuse(format("port %d is in the passive-FTP range", port));
+    if (port_in_use(port)) refuse(format("port %d is already in use", port));
+    return port;
 }
 
-void apply_public_dl() {
-    static std::mutex& one_at_a_time = *new std::mutex;
-    std::lock_guard guard(one_at_a_time);
-    const std::string control = apache_control();
-    if (control.empty()) throw std::runtime_error("Apache is not installed on this box.");
-    if (public_dl_enabled())
-        install_site(control);
-    else if (remove_file(PUBLIC_DL_CONF))
-        apache_bind(public_dl_port(), false);
-    fw_reapply_persist();
+void open_public_dl(std::optional<int> port) {
+    change(true, port);
+}
+void close_public_dl() {
+    change(false, {});
 }
 
 void ensure_public_dl_boot() {

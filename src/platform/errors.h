@@ -11,6 +11,15 @@ namespace zarn {
 struct ValueError : std::runtime_error {
     using std::runtime_error::runtime_error;
 };
+// Does the work. When that is refused, these words come before the reason: "iptables: no such file".
+template <class Work>
+auto prefix_refusal(const std::string& words, Work work) {
+    try {
+        return work();
+    } catch (const ValueError& error) {
+        throw ValueError(words + error.what());
+    }
+}
 
 // A refusal of the operating system: "[Errno 2] No such file or directory: 'date'".
 struct OsError : std::runtime_error {

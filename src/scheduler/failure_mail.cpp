@@ -2,6 +2,7 @@
 
 #include <map>
 #include <mutex>
+#include <thread>
 
 #include "accounts/mail.h"
 #include "accounts/users.h"
@@ -12,26 +13,35 @@
 #include "platform/log.h"
 #include "platform/text.h"
 #include "platform/threads.h"
+#include "scheduler/loop.h"
 
 namespace zarn::scheduler {
 namespace {
 
 constexpr TextSet JOB_FAIL_STATUSES{"exit-code", "timeout", "oom-kill", "error"};
+constexpr double HOUR = 3600;
 
+// The mails of the last hour, by owner: their jobs, and when on the steady clock.
 struct SentMails {
     std::mutex lock;
-    std::map<std::string, double> last;  // by job, on the steady clock
+    std::map<std::string, std::map<std::string, double>> jobs;
 };
 SentMails& sent_mails() {
     static SentMails& sent = *new SentMails;
     return sent;
 }
 
-bool mailed_lately(const std::string& job_id) {
-    constexpr double HOUR = 3600;
+// Counts a mail before it leaves, so that runs that end together don't pass together.
+bool may_mail(const Job& job) {
     std::lock_guard lock(sent_mails().lock);
-    const auto last = sent_mails().last.find(job_id);
-    return last != sent_mails().last.end() && steady_now() - last->second < HOUR;
+    auto& jobs = sent_mails().jobs[job.owner];
+    std::erase_if(jobs, [](const auto& sent) { return steady_now() - sent.second >= HOUR; });
+    return jobs.size() < MOST_FAILURE_MAILS && jobs.emplace(job.id, steady_now()).second;
+}
+
+void didnt_leave(const std::string& owner, const std::string& job_id) {
+    std::lock_guard lock(sent_mails().lock);
+    sent_mails().jobs[owner].erase(job_id);
 }
 
 std::string last_characters(const std::string& text, size_t most) {
@@ -45,7 +55,7 @@ void notify_job_failure(const Job& job, const JobRun& run) {
     constexpr size_t MOST_DETAIL = 1500;
     if (!job.notify_fail || !JOB_FAIL_STATUSES.contains(run.status)) return;
     const std::string to = text_of(accounts::user_value(job.owner, "email"));
-    if (to.empty() || !accounts::mail_configured() || mailed_lately(job.id)) return;
+    if (to.empty() || !accounts::mail_configured() || !may_mail(job)) return;
 
     const std::string lang = user_lang(job.owner), name = job.name.empty() ? job.id : job.name;
     std::string detail = last_characters(trim(run.err.empty() ? run.out : run.err), MOST_DETAIL);
@@ -57,12 +67,11 @@ void notify_job_failure(const Job& job, const JobRun& run) {
                                            {"code", std::to_string(run.exit_code)},
                                            {"when", fmt_ts(run.finished)},
                                            {"detail", detail}});
-    start_thread("job-mail", [=, id = job.id] {
+    start_thread("job-mail", [=, id = job.id, owner = job.owner] {
+        // After a power cut the way to the mail server comes back later than the panel.
+        std::this_thread::sleep_for(std::chrono::seconds(sched_boot_hold()));
         const auto sent = accounts::send_mail(to, subject, {body});
-        if (sent.ok) {
-            std::lock_guard lock(sent_mails().lock);
-            sent_mails().last[id] = steady_now();
-        }
+        if (!sent.ok) didnt_leave(owner, id);
         log_info("job-fail mail to %s (job %r): %s", to, name, sent.detail);
     });
 }

@@ -81,8 +81,12 @@ std::optional<Job> job_get(const std::string& id) {
 
 std::vector<Job> jobs_for(const std::optional<std::string>& owner) {
     const auto rows = db([&](Db& d) {
-        return owner ? d.all("SELECT * FROM jobs WHERE owner = ? ORDER BY name", *owner)
-                     : d.all("SELECT * FROM jobs ORDER BY name");
+        return d.all(
+            "SELECT id, owner, name, enabled, kind, '' AS script, interp, sched_type, sched_time, "
+            "sched_dow, sched_dom, sched_date, cron, output, timeout_s, max_mem_mb, allow_net, "
+            "replace_same, notify_fail, created, last_run, next_run, last_status FROM jobs "
+            "WHERE owner = coalesce(?, owner) ORDER BY name",
+            owner);
     });
     std::vector<Job> jobs;
     for (const Row& row : rows) jobs.push_back(job_row(row));

@@ -30,7 +30,8 @@ struct Job {  // its members are the columns; times are seconds since the epoch
 };
 Job job_row(const Row& row);
 std::optional<Job> job_get(const std::string& id);
-std::vector<Job> jobs_for(const std::optional<std::string>& owner = {});  // by name
+// By name, and without their scripts: many people's together are more than a list may hold.
+std::vector<Job> jobs_for(const std::optional<std::string>& owner = {});
 
 // Stores a new job; false, with nothing stored, when its owner has `most` already.
 bool job_add(const Job& job, std::optional<int> most = {});

@@ -36,30 +36,18 @@ void run_scheduled(const Job& job) {
     }
 }
 
-// The slot is the run's from here on, or free again.
-void launch(const std::string& id, double now) {
-    try {
-        const auto job =
-            job_get(id);  // it may have been changed, deleted or run since it was listed
-        if (job && is_due(*job, now)) {
-            start_thread("job-" + id.substr(0, 8), [job = *job] { run_scheduled(job); });
-            return;
-        }
-    } catch (const std::system_error&) {
-        log_exception("scheduler: could not launch job id=%s — slot released, will retry", id);
-    } catch (...) {
-        free_slot(id);
-        throw;
-    }
-    free_slot(id);
+// The clock was ahead and has been put right since: its time would come much too late.
+bool waits_too_long(const Job& job, double now) {
+    const auto next = next_run_after(job, now);
+    const auto second = next ? next_run_after(job, *next) : std::nullopt;
+    return second && *job.next_run > *second;
 }
 
 void put_in_order() {
     clean_up();
     try {
         purge_orphan_jobs();
-        for (const Job& job : jobs_for())
-            if (job.enabled) job_reschedule(job.id);  // what was missed isn't made up for
+        skip_missed_runs();
         if (scheduler_enabled() && !sandbox_available())
             log_warning("scheduler: systemd-run missing — jobs will refuse to run");
     } catch (...) {
@@ -103,25 +91,47 @@ void sched_tick() {
     }
     const double time = now();
     const json_object users = accounts::web_users();
-    for (const Job& job : jobs_for()) {
+    std::vector<Job> due;
+    for (Job& job : jobs_for()) {
         if (!job.enabled || (!users.empty() && !users.contains(job.owner))) continue;
-        if (!is_due(job, time)) {
-            // Not when it was said to be: the clock was set, or the host's time zone changed. And a
-            // one-time job whose time has passed is switched off.
-            const auto next = next_run_after(job, time);
-            if (next != job.next_run || (!next && job.sched_type == "once")) job_reschedule(job.id);
-            continue;
-        }
-        const Slot slot = take_slot(job);
-        if (slot == Slot::none_free) return;
-        if (slot == Slot::taken) launch(job.id, time);
+        if (is_due(job, time))
+            due.push_back(std::move(job));
+        else if (!job.next_run || waits_too_long(job, time))
+            job_reschedule(job.id);
     }
+    // Jobs that are due again each minute would keep those behind them from ever running.
+    std::stable_sort(due.begin(), due.end(),
+                     [](const Job& a, const Job& b) { return a.next_run < b.next_run; });
+    for (const Job& job : due)
+        if (start_due(job, time) == Slot::none_free) return;
+}
+
+Slot start_due(const Job& listed, double now) {
+    const Slot slot = take_slot(listed);
+    if (slot != Slot::taken) return slot;
+    try {
+        const auto job = job_get(listed.id);
+        if (job && is_due(*job, now)) {
+            start_thread("job-" + job->id.substr(0, 8), [job = *job] { run_scheduled(job); });
+            return slot;  // which is the run's from here on
+        }
+    } catch (const std::system_error&) {
+        log_exception("scheduler: could not launch job id=%s — slot released, will retry",
+                      listed.id);
+    } catch (...) {
+        free_slot(listed.id);
+        throw;
+    }
+    free_slot(listed.id);
+    return slot;
 }
 
 void start_scheduler() {
     list_leftovers();  // before anybody can start a job anew
-    start_thread("job-clean-up", put_in_order);
-    start_thread("scheduler", run_loop);
+    start_thread("scheduler", [] {
+        put_in_order();
+        run_loop();
+    });
 }
 
 }  // namespace zarn::scheduler

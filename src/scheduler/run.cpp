@@ -231,7 +231,10 @@ void execute(const Job& job, const RunAccount& account, const RunFolders& folder
 
 // The whole run. What it throws is the reason why the script didn't begin.
 int carry_out(const Job& job, Trigger trigger, JobRun& result) {
-    if (trigger == Trigger::schedule) job_reschedule(job.id);
+    job_run_begin(job.id, result.started);
+    // Not before the time that it was due, should the clock have been set back since.
+    if (trigger == Trigger::schedule)
+        job_reschedule(job.id, std::max(now(), job.next_run.value_or(0)));
     check_sandbox();
     ensure_job_users();
     const std::string output = output_folder(job);
@@ -259,6 +262,21 @@ int carry_out(const Job& job, Trigger trigger, JobRun& result) {
         result.status = "error";
         add_line(result.err, format("could not transfer output: %s", error));
         return 0;
+    }
+}
+
+// What a restart or a power cut left of the runs of then.
+void record_cut_off_runs() {
+    for (JobRun& run : runs_under_way()) {
+        const auto job = job_get(run.job_id);
+        if (!job) continue;
+        run.finished = now();
+        run.status = "error";
+        run.exit_code = -1;
+        run.err = "ZarnStorage or its server was restarted before the end of this run was recorded";
+        log_warning("job id=%s was cut off by a restart", job->id);
+        notify_job_failure(*job, run);
+        job_run_record(run);
     }
 }
 
@@ -329,6 +347,11 @@ void clean_up() {
         } catch (const std::exception& error) {
             log_warning("scheduler: %s stays: %s", folder, error);
         }
+    }
+    try {
+        record_cut_off_runs();
+    } catch (...) {
+        log_exception("scheduler: could not record the runs that a restart cut off");
     }
     std::lock_guard lock(left.lock);
     left.waiting = false;

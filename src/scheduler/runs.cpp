@@ -10,6 +10,8 @@
 namespace zarn::scheduler {
 namespace {
 
+constexpr const char* BEGUN = "begun";  // the column `note` of a run until its end is recorded
+
 constexpr TextSet OF_THE_SCRIPT{"exit-code", "signal", "core-dump", ""};
 
 JobRun run_in(const Row& row) {
@@ -26,9 +28,9 @@ JobRun run_in(const Row& row) {
 
 void trim_runs(Db& d, const std::string& job_id, int keep) {
     d.run(
-        "DELETE FROM job_runs WHERE job_id = ? AND id NOT IN "
-        "(SELECT id FROM job_runs WHERE job_id = ? ORDER BY id DESC LIMIT ?)",
-        job_id, job_id, keep);
+        "DELETE FROM job_runs WHERE job_id = ?1 AND note IS NOT ?2 AND id NOT IN (SELECT id FROM "
+        "job_runs WHERE job_id = ?1 AND note IS NOT ?2 ORDER BY id DESC LIMIT ?3)",
+        job_id, BEGUN, keep);
 }
 
 }  // namespace
@@ -36,23 +38,43 @@ void trim_runs(Db& d, const std::string& job_id, int keep) {
 std::vector<JobRun> job_runs(const std::string& job_id, int limit) {
     std::vector<JobRun> runs;
     for (const Row& row : db([&](Db& d) {
-             return d.all("SELECT * FROM job_runs WHERE job_id = ? ORDER BY id DESC LIMIT ?",
-                          job_id, limit);
+             return d.all(
+                 "SELECT * FROM job_runs WHERE job_id = ? AND note IS NOT ? ORDER BY id DESC "
+                 "LIMIT ?",
+                 job_id, BEGUN, limit);
          }))
         runs.push_back(run_in(row));
     return runs;
 }
 
 std::optional<JobRun> job_run_get(int64_t id) {
-    const auto row = db([&](Db& d) { return d.one("SELECT * FROM job_runs WHERE id = ?", id); });
+    const auto row = db([&](Db& d) {
+        return d.one("SELECT * FROM job_runs WHERE id = ? AND note IS NOT ?", id, BEGUN);
+    });
     if (!row) return {};
     return run_in(*row);
+}
+
+void job_run_begin(const std::string& job_id, double started) {
+    db([&](Db& d) {
+        d.run("INSERT INTO job_runs (job_id, started, note) VALUES (?, ?, ?)", job_id, started,
+              BEGUN);
+    });
+}
+
+std::vector<JobRun> runs_under_way() {
+    std::vector<JobRun> runs;
+    for (const Row& row :
+         db([](Db& d) { return d.all("SELECT * FROM job_runs WHERE note = ?", BEGUN); }))
+        runs.push_back(run_in(row));
+    return runs;
 }
 
 void job_run_record(const JobRun& run) {
     const int keep = job_limits().runs_keep;
     db([&](Db& d) {
         d.run("BEGIN IMMEDIATE");
+        d.run("DELETE FROM job_runs WHERE job_id = ? AND note = ?", run.job_id, BEGUN);
         if (!d.one("SELECT 1 FROM jobs WHERE id = ?", run.job_id)) return;  // deleted meanwhile
         d.run(
             "INSERT INTO job_runs (job_id, started, finished, duration, status, exit_code, "

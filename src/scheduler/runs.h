@@ -23,7 +23,11 @@ struct JobRun {
 std::vector<JobRun> job_runs(const std::string& job_id, int limit = 25);  // newest first
 std::optional<JobRun> job_run_get(int64_t id);
 
-// Also trims the job's history and notes the outcome with the job.
+// Before anything else of a run is done: whatever ends the panel or the host, the run leaves a trace.
+// It is no part of the history yet.
+void job_run_begin(const std::string& job_id, double started);
+std::vector<JobRun> runs_under_way();  // after a start, those that were cut off
+// The end of a run. Also trims the job's history and notes the outcome with the job.
 void job_run_record(const JobRun& run);
 void trim_job_runs(int keep);  // of every job
 

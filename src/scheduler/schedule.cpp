@@ -1,6 +1,7 @@
 #include "scheduler/schedule.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "core/db.h"
 #include "core/texts.h"
@@ -50,6 +51,10 @@ bool cron_day_ok(const Cron& cron, local_days day) {
     const bool dow = cron.dows.contains(int(weekday(day).c_encoding()));
     if (cron.dom_any) return cron.dow_any || dow;
     return cron.dow_any ? dom : dom || dow;
+}
+
+bool runs_every_hour(const Job& job) {
+    return trim(job.sched_type) == "cron" && parse_cron(job.cron).hours.size() == 24;
 }
 
 std::optional<WallTime> next_monthly(int dom, seconds time, WallTime after) {
@@ -147,22 +152,35 @@ std::optional<WallTime> job_next_run(const Job& job, WallTime after) {
 }
 
 std::optional<double> next_run_after(const Job& job, double after) {
+    const WallTime wall = wall_time(after);
+    auto run = job_next_run(job, wall);
+    // What runs every hour does so in both of those that the clocks show when they go back.
+    if (run && *run - wall <= hours(1) && runs_every_hour(job))
+        return std::floor(after) + double((*run - wall).count());
     // Where the clocks went back, the next time on the wall may have been already.
-    for (auto run = job_next_run(job, wall_time(after)); run; run = job_next_run(job, *run))
+    for (; run; run = job_next_run(job, *run))
         if (const auto moment = moment_of(*run, after)) return moment;
     return {};
 }
 
-void job_reschedule(const std::string& id) {
+void job_reschedule(const std::string& id, double after) {
     db([&](Db& d) {
         d.run("BEGIN IMMEDIATE");  // nobody saves another schedule meanwhile
         const auto row = d.one("SELECT * FROM jobs WHERE id = ?", id);
         if (!row) return;
         const Job job = job_row(*row);
-        const auto next = next_run_after(job);
-        d.run("UPDATE jobs SET next_run = ?, enabled = ? WHERE id = ?", next,
-              job.enabled && (next || job.sched_type != "once"), id);
+        const auto next = next_run_after(job, after);
+        const bool enabled = job.enabled && (next || job.sched_type != "once");
+        if (next == job.next_run && enabled == job.enabled) return;  // asked again and again
+        d.run("UPDATE jobs SET next_run = ?, enabled = ? WHERE id = ?", next, enabled, id);
     });
+}
+
+void skip_missed_runs() {
+    // Others keep their time. It can't always be found again: 03:30 was put off to 04:30 when the
+    // clocks jumped to 04:00.
+    for (const Job& job : jobs_for())
+        if (job.enabled && job.next_run.value_or(0) <= now()) job_reschedule(job.id);
 }
 
 std::string schedule_describe(const Job& job) {

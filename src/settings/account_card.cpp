@@ -18,14 +18,6 @@ bool password_is_fixed() {
     return demo_mode() && accounts::is_admin();
 }
 
-std::string why_not(const std::string& current, const std::string& wanted,
-                    const std::string& repeated) {
-    if (!accounts::check_pw(text_of(accounts::user_value(me(), "hash")), current))
-        return "Current password is incorrect.";
-    if (wanted.empty() || wanted != repeated) return "New passwords do not match.";
-    return accounts::password_policy_error(wanted).value_or("");
-}
-
 json_object account_values() {
     return {{"me", me()},
             {"email", accounts::user_value(me(), "email")},
@@ -34,17 +26,20 @@ json_object account_values() {
 
 void save_own_email() {
     const std::string address = sent("email");
-    if (!accounts::valid_email(address)) return flash("Please enter a valid email address.", "err");
+    if (!accounts::valid_email(address)) throw ValueError("Please enter a valid email address.");
     accounts::change_user(me(), [&](json_object& record) { record["email"] = json(address); });
     flash("Contact email updated.");
 }
 
 void save_own_password() {
-    if (password_is_fixed()) return flash(t("demo_pw_locked"), "err");
+    if (password_is_fixed()) throw ValueError(t("demo_pw_locked"));
     const Values& form = request().form();
     const std::string wanted = form.get("new1");
-    const std::string refusal = why_not(form.get("current"), wanted, form.get("new2"));
-    if (!refusal.empty()) return flash(refusal, "err");
+    if (!accounts::check_pw(text_of(accounts::user_value(me(), "hash")), form.get("current")))
+        throw ValueError("Current password is incorrect.");
+    if (wanted.empty() || wanted != form.get("new2"))
+        throw ValueError("New passwords do not match.");
+    if (const auto problem = accounts::password_policy_error(wanted)) throw ValueError(*problem);
     accounts::set_web_password(me(), wanted);
     flash("Password updated.");
 }

@@ -16,31 +16,18 @@
 namespace zarn::settings {
 namespace {
 
-void refuse_list(const std::vector<std::string>& bad) {
-    flash(fill(t("fw_badaddr"), {{"bad", bad.empty() ? "(empty)" : join(bad, ", ")}}), "err");
-}
+constexpr const char* FAILED = "Firewall apply failed: ";
 
-void apply_failed(const std::string& why) {
-    flash("Firewall apply failed: " + why, "err");
-}
-
-// Whether the rest of the form can follow.
-bool switch_ipv6() {
+void switch_ipv6() {
     const bool wanted = ticked("ipv6_enable");
-    if (wanted == host::ipv6_enabled()) return true;
-    if (wanted) {
-        if (const std::string error = host::fw_cover_ipv6(); !error.empty()) {
-            apply_failed(error);
-            return false;
-        }
-    }
-    const auto [ok, why] = host::set_ipv6_enabled(wanted, web::client_ip());
-    ok ? flash(t(wanted ? "ipv6_on_ok" : "ipv6_off_ok")) : flash(why, "err");
-    return ok;
+    if (wanted == host::ipv6_enabled()) return;
+    if (wanted) prefix_refusal(FAILED, host::fw_cover_ipv6);
+    host::set_ipv6_enabled(wanted, web::client_ip());
+    flash(t(wanted ? "ipv6_on_ok" : "ipv6_off_ok"));
 }
 
 void disable_firewall() {
-    if (const std::string error = host::fw_disable(); !error.empty()) return apply_failed(error);
+    prefix_refusal(FAILED, host::fw_disable);
     flash(t("fw_disabled"));
 }
 
@@ -51,9 +38,10 @@ void apply_list() {
         const auto network = host::fw_normalize(entry);
         (network ? list : bad).push_back(network.value_or(entry));
     }
-    if (!bad.empty() || list.empty()) return refuse_list(bad);
-    const auto [token, error] = host::fw_apply_with_deadman(list, web::client_ip());
-    if (token.empty()) return apply_failed(error);
+    if (list.empty() && bad.empty()) bad = {"(empty)"};
+    if (!bad.empty()) throw ValueError(fill(t("fw_badaddr"), {{"bad", join(bad, ", ")}}));
+    const std::string token =
+        prefix_refusal(FAILED, [&] { return host::fw_apply_with_deadman(list, web::client_ip()); });
     throw Answered{web::page("FW_CONFIRM", {{"token", token}, {"secs", host::FW_REVERT_SECS}})};
 }
 
@@ -72,17 +60,15 @@ json_object certificate_in_use() {
 void request_certificate() {
     const std::string domain = lower(sent("domain")), email = sent("email");
     if (!host::valid_hostname(domain))
-        return flash("Enter a valid domain, e.g. storage.company.example.", "err");
-    if (!accounts::valid_email(email))
-        return flash("Enter a valid email for renewal notices.", "err");
+        throw ValueError("Enter a valid domain, e.g. storage.company.example.");
+    if (!accounts::valid_email(email)) throw ValueError("Enter a valid email for renewal notices.");
     CONFIG.update([&](json_object& all) {
         all["le_domain"] = json(domain);
         all["le_email"] = json(email);
         all["public_url"] = json(format("https://%s:%d", domain, WEB_HTTPS_PORT));
     });
     save_config();
-    const auto [ok, said] = host::request_le_cert(domain, email);
-    flash(said, ok ? "ok" : "err");
+    flash(host::request_le_cert(domain, email));
 }
 
 json_object firewall_values() {
@@ -104,8 +90,8 @@ json_object firewall_state() {
 }
 
 void save_firewall() {
-    if (host::le_renewal_active()) return flash(t("fw_busy_le"), "err");
-    if (!switch_ipv6()) return;
+    if (host::le_renewal_active()) throw ValueError(t("fw_busy_le"));
+    switch_ipv6();
     ticked("fw_enable") ? apply_list() : disable_firewall();
 }
 

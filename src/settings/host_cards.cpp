@@ -13,8 +13,8 @@
 namespace zarn::settings {
 namespace {
 
-// Nothing when the address can be set, else all that is wrong with it.
-std::string check_fixed_address(const host::NetConfig& wanted) {
+// Says all that is wrong with it at once.
+void check_fixed_address(const host::NetConfig& wanted) {
     std::vector<std::string> wrong;
     const auto address = host::parse_address(wanted.cidr);
     const auto gateway = host::parse_address(wanted.gateway);
@@ -30,7 +30,7 @@ std::string check_fixed_address(const host::NetConfig& wanted) {
         const auto there = host::parse_address(format("%s/%d", gateway->address, address->prefix));
         if (!there || there->network != address->network) wrong.push_back(t("net_gw_subnet"));
     }
-    return join(wrong, " ");
+    if (!wrong.empty()) throw ValueError(join(wrong, " "));
 }
 
 json_object time_values() {
@@ -59,41 +59,30 @@ json_object time_values() {
 
 void save_time_zone() {
     const std::string zone = sent("timezone");
-    if (!host::valid_timezone(zone)) return flash(t("tz_invalid"), "err");
-    try {
-        host::set_system_timezone(zone);
-    } catch (const std::runtime_error& error) {
-        return flash(format("%s (%s)", t("tz_invalid"), error), "err");
-    }
-    CONFIG.set("timezone", json(zone));
-    save_config();
+    host::set_system_timezone(zone);
     flash(fill(t("tz_saved"), {{"tz", zone}}));
+}
+
+void refuse_servers(const char* why, const std::vector<std::string>& bad) {
+    if (!bad.empty()) throw ValueError(fill(t(why), {{"bad", join(bad, ", ")}}));
 }
 
 void save_time_servers() {
     std::vector<std::string> hosts, bad;
     for (const char* field : {"ntp1", "ntp2", "ntp3"})
         if (const std::string host = sent(field); !host.empty()) hosts.push_back(host);
-    if (hosts.empty()) return flash(t("ntp_none"), "err");
+    if (hosts.empty()) throw ValueError(t("ntp_none"));
     for (const std::string& host : hosts)
         if (!host::valid_host_or_ip(host)) bad.push_back(host);
-    if (!bad.empty()) return flash(fill(t("ntp_badfmt"), {{"bad", join(bad, ", ")}}), "err");
-    const auto silent = host::silent_ntp_servers(hosts);
-    if (!silent.empty())
-        return flash(fill(t("ntp_unreachable"), {{"bad", join(silent, ", ")}}), "err");
-
-    const auto [ok, error] = host::write_ntp_servers(hosts);
-    // Once they are in the file they count, at the latest from the next start.
-    if (ok || configured_servers(NTP_CONF) == hosts) {
-        CONFIG.set("ntp_servers", json_array(hosts.begin(), hosts.end()));
-        save_config();
-    }
-    ok ? flash(t("ntp_saved")) : flash(error, "err");
+    refuse_servers("ntp_badfmt", bad);
+    refuse_servers("ntp_unreachable", host::silent_ntp_servers(hosts));
+    host::set_ntp_servers(hosts);
+    flash(t("ntp_saved"));
 }
 
 void sync_clock() {
-    const bool ok = host::ntp_force_sync();
-    flash(t(ok ? "ntp_sync_ok" : "ntp_sync_fail"), ok ? "ok" : "err");
+    host::ntp_force_sync();
+    flash(t("ntp_sync_ok"));
 }
 
 json_object network_values() {
@@ -113,8 +102,7 @@ void save_network() {
         wanted.cidr = sent("address");
         wanted.gateway = sent("gateway");
         wanted.dns = join(split_words(replace_all(sent("dns"), ",", " ")), " ");
-        const std::string wrong = check_fixed_address(wanted);
-        if (!wrong.empty()) return flash(wrong, "err");
+        check_fixed_address(wanted);
     }
     const bool same = wanted.mode == now.mode &&
                       (wanted.mode == "dhcp" || (wanted.cidr == now.ip && wanted.dns == now.dns &&
@@ -122,19 +110,20 @@ void save_network() {
     // What still waits for its confirmation is about to revert, and needs a new chance.
     if (same && !now.pending) return flash(t("net_nochange"));
 
-    const auto change = host::net_apply_with_deadman(wanted);
-    if (change.token.empty()) return flash("Network apply failed: " + change.error, "err");
-    const std::string here = request().host_name(), address = now.ip.substr(0, now.ip.find('/'));
-    throw Answered{
-        web::page("NET_CONFIRM",
-                  {{"token", change.token},
-                   {"secs", host::NET_REVERT_SECS},
-                   {"mode", wanted.mode},
-                   {"port", WEB_HTTPS_PORT},
-                   {"new_base", change.new_ip.empty() ? "" : accounts::base_for(change.new_ip)},
-                   {"access_host", here},
-                   {"access_base", accounts::base_for(here)},
-                   {"behind_nat", !address.empty() && address != here}})};
+    const std::string token = prefix_refusal("Network apply failed: ",
+                                             [&] { return host::net_apply_with_deadman(wanted); });
+    const auto address_of = [](const std::string& cidr) { return cidr.substr(0, cidr.find('/')); };
+    const std::string here = request().host_name(), address = address_of(now.ip),
+                      new_address = address_of(wanted.cidr);  // "" where DHCP gives one
+    throw Answered{web::page(
+        "NET_CONFIRM", {{"token", token},
+                        {"secs", host::NET_REVERT_SECS},
+                        {"mode", wanted.mode},
+                        {"port", WEB_HTTPS_PORT},
+                        {"new_base", new_address.empty() ? "" : accounts::base_for(new_address)},
+                        {"access_host", here},
+                        {"access_base", accounts::base_for(here)},
+                        {"behind_nat", !address.empty() && address != here}})};
 }
 
 }  // namespace

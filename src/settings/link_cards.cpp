@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <mutex>
 
 #include "core/constants.h"
 #include "core/settings.h"
@@ -16,47 +15,13 @@
 namespace zarn::settings {
 namespace {
 
-// A form that is sent twice would find its own port in use.
-std::mutex& changing_port() {
-    static std::mutex& lock = *new std::mutex;
-    return lock;
-}
-
-void store_port(bool on, const json& port) {
-    CONFIG.update([&](json_object& all) {
-        all["public_dl_enabled"] = on;
-        remove_member(all, "public_dl_port");
-        if (!port.is_null()) all["public_dl_port"] = port;
-    });
-    save_config();
-}
-
-// Changes settings and host together, or says why neither has changed.
-std::string change_port(bool on, const json& port) {
-    const bool was_on = host::public_dl_enabled();
-    const json former = CONFIG.get("public_dl_port");
-    store_port(on, port);
-    try {
-        host::apply_public_dl();
-        return "";
-    } catch (const std::runtime_error& error) {
-        store_port(was_on, former);
-        try {
-            host::apply_public_dl();  // it may have come half the way
-        } catch (const std::runtime_error& again) {
-            log_warning("public-dl: the former settings don't apply either: %s", again);
-        }
-        return error.what();
-    }
-}
-
 json_object download_link_values() {
     return {{"hours", files::dl_hours_display()}};
 }
 
 void save_download_links() {
     const double hours = parse_real(sent("hours")).value_or(0);
-    if (!(hours >= 1 && hours <= 8760)) return flash(t("dl_settings_hours") + ": 1–8760.", "err");
+    if (!(hours >= 1 && hours <= 8760)) throw ValueError(t("dl_settings_hours") + ": 1–8760.");
     CONFIG.set("dl_link_hours", files::shown_hours(hours));
     save_config();
     flash(t("dl_settings_saved"));
@@ -70,17 +35,12 @@ json_object public_port_values() {
 }
 
 void save_public_port() {
-    std::lock_guard guard(changing_port());
     const bool on = ticked("public_dl_enable");
     std::string typed = sent("public_dl_port");
     if (typed.empty()) typed = std::to_string(host::public_dl_port());
-    if (on && !(host::public_dl_enabled() && parse_int(typed) == host::public_dl_port()))
-        if (const std::string error = host::public_dl_port_error(typed); !error.empty())
-            return flash(format("Port not allowed: %s.", error), "err");
-    // When it is switched off, the port is kept for the next time.
-    const json port = on ? json(*parse_int(typed)) : CONFIG.get("public_dl_port");
-    if (const std::string error = change_port(on, port); !error.empty())
-        return flash("Could not apply the public link port: " + error, "err");
+    const int port = on ? host::free_public_port(typed) : 0;
+    prefix_refusal("Could not apply the public link port: ",
+                   [&] { on ? host::open_public_dl(port) : host::close_public_dl(); });
     flash(
         format("Public link port %s on :%d.", on ? "ENABLED" : "disabled", host::public_dl_port()));
     log_warning("public-dl port %s on :%d by %s", on ? "enabled" : "disabled",
@@ -101,14 +61,10 @@ void save_upload_links() {
     flash(format("Upload links %s (default %s h).", on ? "ENABLED" : "disabled",
                  dump_json(files::upload_link_hours_default())));
 
-    std::lock_guard guard(changing_port());
     if (!on || host::public_dl_enabled()) return;
-    if (const std::string error = change_port(true, CONFIG.get("public_dl_port")); !error.empty())
-        return flash(
-            "Upload links are on, but the public link port could not be opened "
-            "automatically: " +
-                error,
-            "err");
+    prefix_refusal(
+        "Upload links are on, but the public link port could not be opened automatically: ",
+        [] { host::open_public_dl(); });
     flash(format("Public link port turned on automatically on :%d.", host::public_dl_port()));
     log_warning("public-dl port auto-enabled on :%d by %s (upload links)", host::public_dl_port(),
                 session().text("user"));
@@ -124,7 +80,7 @@ void save_public_address() {
     if (!address.empty()) {
         const auto parts = parse_url(address);
         if (!parts || parts->scheme != "https" || parts->host.empty())
-            return flash(t("pub_bad"), "err");
+            throw ValueError(t("pub_bad"));
     }
     CONFIG.update([&](json_object& all) {
         if (address.empty())

@@ -40,7 +40,7 @@ void send_test_mail() {
                                                "If you can see the logo and brand colors above, "
                                                "your mail settings are working correctly."});
     const auto result = accounts::send_mail(to, "ZarnStorage test email", body);
-    if (!result.ok) return flash("Test failed: " + result.detail, "err");
+    if (!result.ok) throw ValueError("Test failed: " + result.detail);
     flash("Test email sent to " + to + ".");
 }
 

@@ -72,8 +72,7 @@ void save_scheduler() {
     if (on) {
         scheduler::ensure_job_users();
         // Before the switch: what was due while it was off must not start now.
-        for (const scheduler::Job& job : scheduler::jobs_for())
-            if (job.enabled) scheduler::job_reschedule(job.id);
+        scheduler::skip_missed_runs();
     }
     set("scheduler_enabled", on);
     log_warning("scheduler %s by %s", on ? "ENABLED" : "DISABLED", session().text("user"));

@@ -79,11 +79,19 @@ void save(const std::string& name) {
             if (form.name == name) return form.save();
 }
 
+void answer_form() {
+    try {
+        save(request().form().get("form", "password"));
+    } catch (const ValueError& refusal) {
+        flash(refusal.what(), "err");
+    }
+}
+
 }  // namespace
 
 Response settings() {
     if (request().method == "POST") {
-        save(request().form().get("form", "password"));
+        answer_form();
         return redirect(url_for("settings"));
     }
     const auto end = Clock::now() + PATIENCE;

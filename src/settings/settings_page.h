@@ -22,7 +22,8 @@ Response settings();  // GET, POST /settings
 
 struct Form {
     std::string_view name;
-    void (*save)();  // ends in a message, or throws Answered with a page of its own
+    // Ends in a message. A ValueError is one, too; Answered is a page of its own.
+    void (*save)();
 };
 struct Card {
     std::string_view icon, title;             // the title and what follows are keys of texts

@@ -18,8 +18,8 @@ json_object update_values() {
 }
 
 void check_for_update() {
-    if (UPDATE_DISABLED) return flash(t("upd_check_disabled"), "err");
-    if (!update::update_check(true)) return flash(t("upd_check_failed"), "err");
+    if (UPDATE_DISABLED) throw ValueError(t("upd_check_disabled"));
+    if (!update::update_check(true)) throw ValueError(t("upd_check_failed"));
     // Whoever put this release off asks for it now: any page leads to it from here.
     if (update_available()) return session().remove("upd_skip");
     flash(fill(t("upd_check_uptodate"), {{"v", APP_VERSION}}));

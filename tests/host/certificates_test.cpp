@@ -15,6 +15,7 @@ namespace zarn::host {
 namespace {
 
 using testing::identity_for;
+using testing::refusal_of;
 using testing::TempFolder;
 
 // What certbot leaves after it has issued a certificate or renewed one.
@@ -61,14 +62,13 @@ class Certificates : public ::testing::Test {
 TEST_F(Certificates, AreRequestedAndRenewedUnderTheNameOfTheBoxAlone) {
     EXPECT_TRUE(cert_info().is_null());
     certbot("echo no such name >&2; exit 1");
-    EXPECT_EQ(request_le_cert("box.example", "a@b.example"),
-              (std::pair{false, std::string("certbot failed: no such name")}));
+    const auto request = [] { request_le_cert("box.example", "a@b.example"); };
+    EXPECT_EQ(refusal_of(request), "certbot failed: no such name");
 
     std::string wanted = issue("box.example");
     certbot("[ -e '" + LE_INFLIGHT +
             "' ] && [ -d /var/www/zarnstorage-acme/.well-known/acme-challenge ]");
-    const auto [ok, said] = request_le_cert("box.example", "a@b.example");
-    EXPECT_TRUE(ok) << said;
+    EXPECT_EQ(refusal_of(request), "");
     EXPECT_FALSE(le_renewal_active());
     EXPECT_EQ(in_use(), wanted);
     EXPECT_EQ(stat_of(tls_key())->st_mode & 0777, 0640u);
@@ -91,11 +91,11 @@ TEST_F(Certificates, KeepTheirKeyWhenTheDiskIsFull) {
     CONFIG.set("tls_key_path", json(disk + "/key.pem"));
     certbot("exit 0");
     const std::string first = issue("box.example");
-    EXPECT_TRUE(request_le_cert("box.example", "a@b.example").first);
+    request_le_cert("box.example", "a@b.example");
     run({"sh", "-c", "head -c 4096 /dev/zero >" + disk + "/full"});  // room for one of the two
     issue("box.example");
     EXPECT_NE(renewed("box.example"), 0);
-    EXPECT_FALSE(request_le_cert("box.example", "a@b.example").first);
+    EXPECT_THROW(request_le_cert("box.example", "a@b.example"), ValueError);
     EXPECT_EQ(in_use(), first);
     umount(disk.c_str());
 }

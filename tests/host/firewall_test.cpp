@@ -25,6 +25,7 @@ namespace zarn::host {
 namespace {
 
 using std::chrono::seconds;
+using testing::refusal_of;
 using testing::TempFolder;
 
 constexpr int PORT = 4711, PUBLIC_PORT = 8444;
@@ -112,13 +113,12 @@ class Firewall : public ::testing::Test {
 };
 
 TEST_F(Firewall, AnUnconfirmedListIsGoneAfterItsTimeInBothFamilies) {
-    const Applied applied = fw_apply_with_deadman({"10.9.0.2/32"}, "fd09::2", seconds(4));
-    ASSERT_EQ(applied.error, "");
+    const std::string token = fw_apply_with_deadman({"10.9.0.2/32"}, "fd09::2", seconds(4));
     EXPECT_EQ(guests(), FRIENDS) << "the list, and whoever applies it";
     for (const double end = steady_now() + 20; steady_now() < end && guests() != EVERYBODY;)
         usleep(100'000);
     EXPECT_EQ(guests(), EVERYBODY);
-    EXPECT_FALSE(fw_confirm(applied.token));
+    EXPECT_FALSE(fw_confirm(token));
     EXPECT_FALSE(CONFIG.on("fw_enabled"));
 }
 
@@ -128,10 +128,10 @@ TEST_F(Firewall, AConfirmedListStaysThoughItWasSentThreeTimesAtOnce) {
     std::vector<std::thread> requests;
     for (int i = 0; i < 3; i++)
         requests.emplace_back([&] {
-            const auto applied =
+            const auto token =
                 fw_apply_with_deadman({"10.9.0.2/32", "fd09::2/128"}, "?", seconds(3));
             std::lock_guard guard(lock);
-            tokens.insert(applied.token);
+            tokens.insert(token);
         });
     for (auto& request : requests) request.join();
     ASSERT_EQ(tokens.size(), 1u) << "the browser shows only one of the answers";
@@ -155,20 +155,20 @@ TEST_F(Firewall, AConfirmedListStaysThoughItWasSentThreeTimesAtOnce) {
 }
 
 TEST_F(Firewall, APanelThatEndsBeforeTheConfirmationLocksNobodyOut) {
-    ASSERT_EQ(fw_apply_with_deadman({"10.9.0.2/32"}, "?").error, "");
+    fw_apply_with_deadman({"10.9.0.2/32"}, "?");
     EXPECT_EQ(guests(), "10.9.0.2");
     fw_restore_on_boot();  // of the next panel
     EXPECT_EQ(guests(), EVERYBODY);
 }
 
 TEST_F(Firewall, ANewerListReplacesTheWaitingOneAndGoesBackToTheConfirmed) {
-    ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"10.9.0.2/32"}, "?").token));
+    ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"10.9.0.2/32"}, "?")));
     const auto first = fw_apply_with_deadman({"10.9.0.3/32"}, "?", seconds(2));
-    const auto second = fw_apply_with_deadman({"fd09::3/128"}, "?", seconds(8));
+    fw_apply_with_deadman({"fd09::3/128"}, "?", seconds(8));
     std::this_thread::sleep_for(seconds(3));
     EXPECT_EQ(guests(), "fd09::3") << "the time of the first one is over, but not that of this one";
-    EXPECT_FALSE(fw_confirm(first.token));
-    EXPECT_THROW(fw_reapply_persist(), std::runtime_error) << "one change at a time";
+    EXPECT_FALSE(fw_confirm(first));
+    EXPECT_THROW(fw_reapply_persist(), ValueError) << "one change at a time";
     for (const double end = steady_now() + 20; steady_now() < end && guests() != "10.9.0.2";)
         usleep(100'000);
     EXPECT_EQ(guests(), "10.9.0.2");
@@ -176,7 +176,7 @@ TEST_F(Firewall, ANewerListReplacesTheWaitingOneAndGoesBackToTheConfirmed) {
 }
 
 TEST_F(Firewall, ThePublicPortIsOpenToStrangersWhileItIsOn) {
-    ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"10.9.0.2/32"}, "fd09::2").token));
+    ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"10.9.0.2/32"}, "fd09::2")));
     EXPECT_EQ(guests(PUBLIC_PORT), FRIENDS);
     CONFIG.set("public_dl_enabled", true);
     fw_reapply_persist();
@@ -188,15 +188,15 @@ TEST_F(Firewall, ThePublicPortIsOpenToStrangersWhileItIsOn) {
 
     replace_file(LE_INFLIGHT, "");
     CONFIG.set("public_dl_enabled", false);
-    EXPECT_THROW(fw_reapply_persist(), std::runtime_error) << "port 80 is open right now";
-    EXPECT_NE(fw_apply_with_deadman({"10.9.0.3/32"}, "?").error, "");
+    EXPECT_THROW(fw_reapply_persist(), ValueError) << "port 80 is open right now";
+    EXPECT_THROW(fw_apply_with_deadman({"10.9.0.3/32"}, "?"), ValueError);
     remove_file(LE_INFLIGHT);
     fw_reapply_persist();
     EXPECT_EQ(guests(PUBLIC_PORT), FRIENDS);
 }
 
 TEST_F(Firewall, WhatCantBeLoadedChangesNothingAndIsSaid) {
-    ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"10.9.0.2/32"}, "fd09::2").token));
+    ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"10.9.0.2/32"}, "fd09::2")));
     const TempFolder tools;
     const std::string path = getenv("PATH");
     for (const char* tool : {"iptables-restore", "ip6tables-restore"}) {
@@ -207,39 +207,39 @@ TEST_F(Firewall, WhatCantBeLoadedChangesNothingAndIsSaid) {
                             find_program(tool)),
                      0755);
         setenv("PATH", (tools.path + ":" + path).c_str(), 1);
-        EXPECT_EQ(fw_disable(), "no way") << tool;
+        EXPECT_EQ(refusal_of(fw_disable), "no way") << tool;
         EXPECT_EQ(guests(), FRIENDS) << tool;
         EXPECT_TRUE(CONFIG.on("fw_enabled"));
         EXPECT_TRUE(exists(FW_RULES_V4) && exists(FW_RULES_V6));
         if (tool == std::string("iptables-restore")) {
-            EXPECT_EQ(fw_apply_with_deadman({"10.9.0.3/32"}, "?").error, "iptables: no way");
+            EXPECT_EQ(refusal_of([] { fw_apply_with_deadman({"10.9.0.3/32"}, "?"); }),
+                      "iptables: no way");
         }
         EXPECT_EQ(guests(), FRIENDS) << tool;
         setenv("PATH", path.c_str(), 1);
         remove_file(tools / tool);
     }
-    EXPECT_EQ(fw_disable(), "");
+    fw_disable();
     EXPECT_EQ(guests(), EVERYBODY);
     EXPECT_FALSE(CONFIG.on("fw_enabled") || CONFIG.has("fw_allow") || exists(FW_RULES_V4));
 }
 
 TEST_F(Firewall, TheStateIsThatOfTheFilterAndNotOfAnotherTable) {
     sh("iptables -t mangle -A INPUT -j ACCEPT");
-    ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"10.9.0.2/32"}, "?").token));
+    ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"10.9.0.2/32"}, "?")));
     EXPECT_EQ(
         fw_status(),
         (json_object{
             {"on", true}, {"v4", "DROP"}, {"v6", "DROP"}, {"ipv6_on", false}, {"v6_live", true}}));
-    EXPECT_EQ(fw_disable(), "");
+    fw_disable();
     EXPECT_EQ(fw_status()["v4"], "ACCEPT");
 }
 
 TEST_F(Firewall, IPv6IsFilteredBeforeItIsSwitchedOn) {
-    ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"fd09::2/128"}, "10.9.0.2").token));
+    ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"fd09::2/128"}, "10.9.0.2")));
     sh("ip6tables -P INPUT ACCEPT; ip6tables -F");  // a list from before there was IPv6
-    const auto waiting = fw_apply_with_deadman({"fd09::3/128"}, "10.9.0.2", seconds(3));
-    ASSERT_EQ(waiting.error, "");
-    EXPECT_EQ(fw_cover_ipv6(), "");
+    fw_apply_with_deadman({"fd09::3/128"}, "10.9.0.2", seconds(3));
+    fw_cover_ipv6();
     EXPECT_EQ(guests(), "10.9.0.2 fd09::3");
     for (const double end = steady_now() + 20; steady_now() < end && guests() != FRIENDS;)
         usleep(100'000);

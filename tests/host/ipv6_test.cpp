@@ -26,14 +26,14 @@ TEST(Ipv6, IsSwitchedNowAndForTheNextStartButNeverTheOnlyWayIn) {
     apply_ipv6_state_at_boot();
     EXPECT_EQ(all_off(), before) << "there is no IPv4 address";
 
-    EXPECT_TRUE(apply_ipv6_state().first);
+    apply_ipv6_state();
     EXPECT_EQ(all_off(), "1\n");
     EXPECT_NE(read_file(IPV6_SYSCTL).find("\nnet.ipv6.conf.lo.disable_ipv6 = 1\n"),
               std::string::npos);
     EXPECT_TRUE(read_file(IPV6_MODPROBE).ends_with("\noptions ipv6 disable=1\n"));
 
     CONFIG.set("ipv6_enabled", true);
-    EXPECT_TRUE(apply_ipv6_state().first);
+    apply_ipv6_state();
     EXPECT_EQ(all_off(), "0\n");
     EXPECT_FALSE(exists(IPV6_MODPROBE));
     CONFIG.remove("ipv6_enabled");

@@ -15,6 +15,7 @@ namespace {
 
 using testing::Client;
 using testing::Panel;
+using testing::refusal_of;
 
 // With everything that a file written by hand can hold.
 constexpr const char* BY_HAND =
@@ -64,7 +65,6 @@ TEST_F(Network, IsReadFromTheKernelAndTheHostsFiles) {
 
 TEST_F(Network, AChangeRevertsToWhatWasConfirmedLast) {
     const auto first = net_apply_with_deadman(FIXED);
-    EXPECT_EQ(first.new_ip, "192.0.2.20");
     EXPECT_TRUE(read_file(NET_CONF).ends_with(
         "\nallow-hotplug eth7\niface eth7 inet static\n    address 192.0.2.20/24\n"
         "    gateway 192.0.2.1\n    dns-nameservers 192.0.2.53 192.0.2.54\n"));
@@ -74,19 +74,19 @@ TEST_F(Network, AChangeRevertsToWhatWasConfirmedLast) {
     EXPECT_EQ(stat_of(NET_BAK)->st_mode & 07777, 0600u) << "it holds a password";
 
     const auto second = net_apply_with_deadman({"eth7", "static", "192.0.2.30/24"});
-    net_revert(first.token);  // its timer ends while the second one waits
+    net_revert(first);  // its timer ends while the second one waits
     EXPECT_NE(read_file(NET_CONF).find("192.0.2.30/24"), std::string::npos);
-    EXPECT_FALSE(net_confirm(first.token));
-    net_revert(second.token);
+    EXPECT_FALSE(net_confirm(first));
+    net_revert(second);
     expect_as_before();
-    EXPECT_FALSE(net_confirm(second.token));
+    EXPECT_FALSE(net_confirm(second));
 }
 
 TEST_F(Network, AnAddressThatNobodyElseGivesBackReturnsWithTheRevert) {
     const auto change = net_apply_with_deadman(FIXED);
     TearDown();
     ASSERT_EQ(net_status().ip, "") << "the network never restarted";
-    net_revert(change.token);
+    net_revert(change);
     EXPECT_EQ(net_status().ip, "192.0.2.10/24");
     EXPECT_EQ(net_status().gateway, "192.0.2.1");
 }
@@ -96,14 +96,14 @@ TEST_F(Network, AConfirmedChangeStays) {
     const auto change = net_apply_with_deadman(FIXED);
     EXPECT_FALSE(net_confirm(""));
     EXPECT_FALSE(net_confirm("guessed"));
-    EXPECT_TRUE(net_confirm(change.token));
-    EXPECT_FALSE(net_confirm(change.token)) << "once";
+    EXPECT_TRUE(net_confirm(change));
+    EXPECT_FALSE(net_confirm(change)) << "once";
     const std::string confirmed = read_file(NET_CONF);
-    net_revert(change.token);
+    net_revert(change);
     net_restore_on_boot();
     EXPECT_EQ(read_file(NET_CONF), confirmed);
 
-    net_revert(net_apply_with_deadman({"eth7", "dhcp"}).token);
+    net_revert(net_apply_with_deadman({"eth7", "dhcp"}));
     EXPECT_EQ(read_file(NET_CONF), confirmed) << "the new last state";
 }
 
@@ -111,18 +111,18 @@ TEST_F(Network, AChangeThatCantBeWrittenLeavesTheEarlierOneWaiting) {
     const auto first = net_apply_with_deadman(FIXED);
     const std::string text = read_file(NET_CONF);
     ASSERT_TRUE(run({"chattr", "+i", NET_CONF}).ok());
-    const auto second = net_apply_with_deadman({"eth7", "dhcp"});
-    EXPECT_FALSE(net_revert(first.token)) << "it is tried again";
+    const std::string refusal = refusal_of([] { net_apply_with_deadman({"eth7", "dhcp"}); });
+    EXPECT_FALSE(net_revert(first)) << "it is tried again";
     run({"chattr", "-i", NET_CONF});
-    EXPECT_EQ(second.token, "");
-    EXPECT_TRUE(second.error.starts_with("cannot write network config: ")) << second.error;
+    EXPECT_TRUE(refusal.starts_with("cannot write network config: ")) << refusal;
     EXPECT_EQ(read_file(NET_CONF), text);
-    net_revert(first.token);
+    net_revert(first);
     expect_as_before();
 
     remove_file(NET_CONF);
-    EXPECT_TRUE(
-        net_apply_with_deadman(FIXED).error.starts_with("cannot read /etc/network/interfaces"));
+    EXPECT_TRUE(refusal_of([] {
+                    net_apply_with_deadman(FIXED);
+                }).starts_with("cannot read /etc/network/interfaces"));
 }
 
 TEST_F(Network, AnAdministratorChangesItFromTheSettings) {

@@ -58,18 +58,19 @@ TEST_F(Privileged, ACommandThatTakesTooLongIsEndedWithItsUnit) {
 
 TEST_F(Privileged, KernelParametersAreSetAlsoWhereSysctlFails) {
     const std::string file = "/proc/sys/net/ipv4/tcp_timestamps";
-    EXPECT_EQ(sysctl_set({{"net.ipv4.tcp_timestamps", "0"}}), std::pair(true, std::string()));
+    sysctl_set({{"net.ipv4.tcp_timestamps", "0"}});
     EXPECT_NE(commands().find("sysctl -e -w net.ipv4.tcp_timestamps=0\n"), std::string::npos);
     EXPECT_EQ(read_file(file), "1\n") << "the stand-in sets nothing";
 
     answer("sysctl", "exit 1");
-    const auto [ok, error] = sysctl_set({{"net.no.such", "1"}, {"net.ipv4.tcp_timestamps", "0"}});
-    EXPECT_FALSE(ok);
+    const std::string error = testing::refusal_of([] {
+        sysctl_set({{"net.no.such", "1"}, {"net.ipv4.tcp_timestamps", "0"}});
+    });
     EXPECT_NE(error.find("/proc/sys/net/no/such"), std::string::npos);
     EXPECT_EQ(read_file(file), "0\n") << "the later ones are set all the same";
 
     ASSERT_TRUE(run({"ip", "link", "add", "eth0.5", "type", "veth"}).ok());
-    EXPECT_TRUE(sysctl_set({{"net.ipv4.conf.eth0/5.forwarding", "0"}}).first);
+    sysctl_set({{"net.ipv4.conf.eth0/5.forwarding", "0"}});
 }
 
 }  // namespace

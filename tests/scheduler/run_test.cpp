@@ -3,6 +3,7 @@
 #include "scheduler/run.h"
 #include "scheduler/job_form.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
@@ -16,9 +17,11 @@
 #include "platform/files.h"
 #include "platform/process.h"
 #include "platform/text.h"
+#include "scheduler/failure_mail.h"
 #include "scheduler/loop.h"
 #include "scheduler/running.h"
 #include "scheduler/runs.h"
+#include "scheduler/schedule.h"
 #include "scheduler/units.h"
 #include "storage/groups.h"
 #include "storage/owners.h"
@@ -34,8 +37,19 @@ std::string owner(const std::string& path) {
     return trim(run({"stat", "-c", "%U:%G %a", at(path)}).out);
 }
 
+// How long the host has been up, as the panel reads it. A machine that booted just now tests alike.
+constexpr const char* UPTIME = "/dev/shm/uptime";
+void set_uptime(int seconds) {
+    write_all(open_file(UPTIME, O_WRONLY | O_CREAT | O_TRUNC).get(),
+              format("%d.25 9.00\n", seconds));
+}
+
 struct Runs : ::testing::Test {
-    static void SetUpTestSuite() { init_db(); }
+    static void SetUpTestSuite() {
+        init_db();
+        set_uptime(1000);
+        ASSERT_EQ(::mount(UPTIME, "/proc/uptime", nullptr, MS_BIND, nullptr), 0);
+    }
     void SetUp() override {
         remove_tree(STORAGE_ROOT);
         make_folders(at("alice"));
@@ -48,7 +62,7 @@ struct Runs : ::testing::Test {
                    {"web_users",
                     {{"root1", {{"role", "admin"}}},
                      {"alice", {{"role", "tenant"}, {"quota_gb", 1}, {"email", "a@b.example"}}},
-                     {"bob", {{"role", "tenant"}}}}}};
+                     {"bob", {{"role", "tenant"}, {"email", "b@b.example"}}}}}};
         });
     }
 
@@ -270,6 +284,7 @@ TEST_F(Runs, DeliverAllOrNothingWithinTheQuota) {
 
 TEST_F(Runs, AtMostTwoAtOnceAndTheThirdStaysDue) {
     const auto first = start_beside(add(LONG)), second = start_beside(add(LONG, {.owner = "bob"}));
+    EXPECT_EQ(runs_under_way().size(), 2u) << "a restart would find them";
     const Job third = add("echo", {.next_run = now() - 1});
     EXPECT_EQ(take_slot(third), Slot::none_free);
     sched_tick();
@@ -293,6 +308,70 @@ TEST_F(Runs, AtMostTwoAtOnceAndTheThirdStaysDue) {
     first.wait();
 }
 
+TEST_F(Runs, KeepTheTimeThatTheyGot) {
+    constexpr double HOUR = 3600, DAY = 24 * HOUR;
+    const double begun = now();
+    const std::string yesterday = *local_time(begun - DAY, "%Y-%m-%d");
+    const Job earlier{.sched_time = *local_time(begun - HOUR, "%H:%M")},
+        soon{.sched_time = *local_time(begun + HOUR, "%H:%M")};
+    struct Case {
+        const char* what;
+        Job job;
+        double next_run;
+        bool kept;
+    };
+    const std::vector<Case> cases{
+        {"put off by the hour that the clocks skip", earlier, begun + 60, true},
+        {"the same, once", {.sched_type = "once", .sched_date = yesterday}, begun + 60, true},
+        {"ran before the clock was set back", soon,
+         *next_run_after(soon, *next_run_after(soon, begun)), true},
+        {"counted by a clock that was ahead", soon, begun + 40 * DAY, false},
+    };
+    std::vector<Job> jobs;
+    for (Case test : cases) {
+        test.job.next_run = test.next_run;
+        jobs.push_back(add("echo", test.job));
+    }
+    skip_missed_runs();  // as a restart does
+    sched_tick();
+    for (size_t i = 0; i < cases.size(); i++) {
+        const auto job = job_get(jobs[i].id);
+        EXPECT_EQ(job->next_run == jobs[i].next_run, cases[i].kept) << cases[i].what;
+        EXPECT_TRUE(job->enabled) << cases[i].what;
+        EXPECT_LT(*job->next_run, begun + 2 * DAY) << cases[i].what;
+    }
+    const Job missed = add("echo", {.next_run = 1});
+    skip_missed_runs();
+    EXPECT_GT(job_get(missed.id)->next_run, begun);
+}
+
+TEST_F(Runs, BeginInTheOrderInWhichTheyBecameDue) {
+    const Job other = add(LONG, {.owner = "bob"});
+    const auto running = start_beside(other);
+    const std::string path = "echo";
+    const Job greedy = add(path, {.name = "a", .next_run = now() - 5}),
+              second = add(path, {.name = "c", .next_run = now() - 500}),
+              first = add(path, {.name = "b", .next_run = second.next_run});
+    // What was found due and has been run or changed since costs nobody a slot.
+    db([&](Db& d) { d.run("UPDATE jobs SET next_run = ? WHERE id = ?", now() + 99, greedy.id); });
+    EXPECT_EQ(start_due(greedy, now()), Slot::taken);
+    EXPECT_EQ(running_count(), 1);
+    db([&](Db& d) { d.run("UPDATE jobs SET next_run = ? WHERE id = ?", now() - 5, greedy.id); });
+
+    sched_tick();
+    std::map<int64_t, std::string> order;
+    for (int i = 0; i < 500 && order.size() < 3; i++) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        for (const Job& job : {greedy, second, first})
+            for (const JobRun& run : job_runs(job.id)) order[run.id] = job.name;
+    }
+    std::string names;
+    for (const auto& [run, name] : order) names += name;
+    EXPECT_EQ(names, "bca");
+    stop_run(other.id, "the test is over");
+    running.wait();
+}
+
 TEST_F(Runs, BeginOnlyWhenTheyAreDueAndMay) {
     const Job long_one = add(LONG, {.next_run = 1});  // due again while it still runs
     const auto running = start_beside(long_one);
@@ -307,6 +386,11 @@ TEST_F(Runs, BeginOnlyWhenTheyAreDueAndMay) {
     const Job due = add("echo", {.next_run = 1});
     CONFIG.set("scheduler_suspended", true);
     sched_tick();
+    CONFIG.set("scheduler_suspended", false);
+    set_uptime(60);
+    EXPECT_EQ(sched_boot_hold(), 239);
+    sched_tick();
+    set_uptime(1000);
     EXPECT_EQ(running_count(), 1);
     EXPECT_EQ(job_get(due.id)->next_run, 1);
     stop_run(long_one.id, "the test is over");
@@ -327,6 +411,11 @@ TEST_F(Runs, OfAnEarlierPanelAreEndedFirst) {
                     "--property=RuntimeMaxSec=60", "/bin/sleep", "60"});
     });
     while (running_units().empty()) std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    testing::MailServer server;
+    CONFIG.set("smtp", server.settings());
+    const Job cut_off = add("", {.owner = "bob", .notify_fail = true});
+    job_run_begin(cut_off.id, now() - 60);
+    EXPECT_TRUE(job_runs(cut_off.id).empty());
     list_leftovers();
     const Job job = add("echo");
     ASSERT_EQ(take_slot(job), Slot::taken);
@@ -339,34 +428,52 @@ TEST_F(Runs, OfAnEarlierPanelAreEndedFirst) {
     EXPECT_FALSE(exists(folder));
     EXPECT_TRUE(exists(job_state_dir("job-alice", "kept")));
     EXPECT_EQ(job_runs(job.id).size(), 1u);
+
+    ASSERT_EQ(job_runs(cut_off.id).size(), 1u);
+    const JobRun run = job_runs(cut_off.id)[0];
+    EXPECT_NE(run.err.find("restarted"), std::string::npos);
+    EXPECT_NEAR(run.duration, 60, 30);
+    EXPECT_EQ(job_get(cut_off.id)->last_status, "error");
+    EXPECT_EQ(server.wait_for(1).size(), 1u);
+    EXPECT_TRUE(runs_under_way().empty());
 }
 
 TEST_F(Runs, AFailureIsMailedOnceAnHour) {
-    testing::MailServer server;
-    CONFIG.set("smtp", {{"host", "127.0.0.1"},
-                        {"port", server.port()},
-                        {"security", "none"},
-                        {"from", "box@b.example"}});
+    testing::MailServer refusing({.refuse = "RCPT"}), server;
     const Job job = add("echo the reason >&2; exit 4", {.name = "Nightly", .notify_fail = true});
-    for (int i = 0; i < 2; i++) {
-        start(job);
-        for (int wait = 0; wait < 100 && server.received().empty(); wait++)
-            std::this_thread::sleep_for(std::chrono::milliseconds(20));
-        std::this_thread::sleep_for(std::chrono::milliseconds(300));
-    }
-    ASSERT_EQ(server.received().size(), 1u);
+    CONFIG.set("smtp", refusing.settings());
+    start(job);
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    CONFIG.set("smtp", server.settings());
+    start(job);
+    ASSERT_EQ(server.wait_for(1).size(), 1u) << "the first didn't leave";
     const std::string text = server.received()[0].text;
     EXPECT_NE(text.find("Result: exit-code (exit code 4)"), std::string::npos) << text;
     EXPECT_NE(text.find("the reason"), std::string::npos) << text;
+    start(job);
+
+    // A tenant can make jobs and change his address as he likes: he sends no more of them for that.
+    for (int i = 0; i < 7; i++) {
+        CONFIG.update([&](json_object& all) {
+            all["web_users"].as_object()["alice"].as_object()["email"] = format("%d@c.example", i);
+        });
+        start("exit 1", {.notify_fail = true});
+    }
+    start("exit 1", {.owner = "bob", .notify_fail = true});
+    std::vector<std::string> receivers;
+    for (const auto& mail : server.wait_for(MOST_FAILURE_MAILS + 1)) receivers.push_back(mail.to);
+    std::sort(receivers.begin(), receivers.end());
+    EXPECT_EQ(join(receivers, " "),
+              "0@c.example 1@c.example 2@c.example 3@c.example a@b.example b@b.example");
 }
 
 // Backups that stopped because the host's disk is full leave no other trace.
 TEST_F(Runs, AFailureIsMailedWhereNothingCanBeRecorded) {
     testing::MailServer server;
-    CONFIG.set("smtp", {{"host", "127.0.0.1"}, {"port", server.port()}, {"security", "none"}});
+    CONFIG.set("smtp", server.settings());
     ASSERT_EQ(::mount("disk", DATA_DIR.c_str(), "tmpfs", 0, "size=2m"), 0);
     init_db();
-    const Job job = add("true", {.notify_fail = true});
+    const Job job = add("true", {.owner = "bob", .notify_fail = true});
     run({"sh", "-c", "cat /dev/zero >" + DATA_DIR + "/backup"});
     EXPECT_EQ(take_slot(job), Slot::taken);
     EXPECT_THROW(run_job(job, Trigger::schedule), DbError);

@@ -29,6 +29,17 @@ class TempFolder {
     std::string operator/(std::string_view name) const { return path + "/" + std::string(name); }
 };
 
+// What a ValueError of the work says, "" when it was done.
+template <class Work>
+std::string refusal_of(Work work) {
+    try {
+        work();
+        return "";
+    } catch (const ValueError& refusal) {
+        return refusal.what();
+    }
+}
+
 struct Reply {
     int status = 0;
     Headers headers;
