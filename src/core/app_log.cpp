@@ -18,7 +18,7 @@ void set_up_log() {
 }
 
 void apply_logging_state() {
-    set_logging(CONFIG.on("logging_enabled", true));
+    set_logging(CONFIG.on("logging_enabled"));
 }
 
 }  // namespace zarn

@@ -1,7 +1,10 @@
 #include "core/settings.h"
 
+#include <cmath>
+
 #include "core/db.h"
 #include "core/settings_tables.h"
+#include "platform/text.h"
 
 namespace zarn {
 
@@ -17,36 +20,43 @@ void Settings::replace(Snapshot next) {
     current_.swap(next);  // the old state is freed after the lock, by whoever lets go of it last
 }
 
-json Settings::get(std::string_view key, json fallback) const {
-    auto all = snapshot();
-    auto found = all->if_contains(key);
-    return found ? *found : fallback;
+json Settings::get(Setting setting) const {
+    return member(*snapshot(), setting->key);
 }
 
-std::string Settings::text(std::string_view key, std::string_view fallback) const {
-    return text_of(member(*snapshot(), key), fallback);
+std::string Settings::text(Setting setting) const {
+    return text_of(get(setting));
 }
 
-int64_t Settings::integer(std::string_view key, int64_t fallback) const {
-    return int_of(member(*snapshot(), key), fallback);
+bool Settings::on(Setting setting) const {
+    const auto all = snapshot();
+    const json* value = all->if_contains(setting->key);
+    return value ? truthy(*value) : setting->usual != 0;
 }
 
-bool Settings::on(std::string_view key, bool if_absent) const {
-    auto all = snapshot();
-    auto found = all->if_contains(key);
-    return found ? truthy(*found) : if_absent;
+double Settings::number(Setting setting) const {
+    const json value = get(setting);
+    if (!truthy(value)) return setting->usual;
+    const double number = value.is_string()
+                              ? parse_real(value.get_string()).value_or(setting->usual)
+                              : real_of(value, setting->usual);
+    return std::isfinite(number) ? number : setting->usual;
 }
 
-bool Settings::has(std::string_view key) const {
-    return snapshot()->contains(key);
+double Settings::bounded(Setting setting) const {
+    return setting->within(number(setting));
 }
 
-void Settings::set(std::string_view key, json value) {
-    update([&](json_object& all) { all[key] = std::move(value); });
+bool Settings::has(Setting setting) const {
+    return snapshot()->contains(setting->key);
 }
 
-void Settings::remove(std::string_view key) {
-    update([&](json_object& all) { remove_member(all, key); });
+void Settings::set(Setting setting, json value) {
+    update([&](json_object& all) { all[setting->key] = std::move(value); });
+}
+
+void Settings::remove(Setting setting) {
+    update([&](json_object& all) { remove_member(all, setting->key); });
 }
 
 void save_config() {

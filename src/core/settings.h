@@ -7,8 +7,8 @@
 //     CONFIG.update([&](json_object& all) { all["smtp_host"] = host; });
 //     save_config();
 //
-// The store has no defaults: whoever reads a key names its own. Web users stand under `web_users`,
-// by name.
+// core/register.h names every setting, with what holds while nobody has set it. Web users stand
+// beside them under `web_users`, by name: accounts/users.h reads them.
 #pragma once
 
 #include <functional>
@@ -17,6 +17,7 @@
 #include <string>
 #include <string_view>
 
+#include "core/register.h"
 #include "platform/json.h"
 
 namespace zarn {
@@ -26,11 +27,13 @@ class Settings {
     using Snapshot = std::shared_ptr<const json_object>;
     Snapshot snapshot() const;
 
-    json get(std::string_view key, json fallback = nullptr) const;  // fallback only where absent
-    std::string text(std::string_view key, std::string_view fallback = "") const;
-    int64_t integer(std::string_view key, int64_t fallback = 0) const;
-    bool on(std::string_view key, bool if_absent = false) const;  // the truth of the value
-    bool has(std::string_view key) const;
+    json get(Setting setting) const;          // as it is stored; null where it isn't
+    std::string text(Setting setting) const;  // "" for what is no text
+    bool on(Setting setting) const;           // the truth of the value
+    // Also one that was stored as text, and the usual one for 0 and for what is no number.
+    double number(Setting setting) const;
+    double bounded(Setting setting) const;  // the same within its bounds
+    bool has(Setting setting) const;
 
     // Returns what `change` returns. An exception leaves the store as it was.
     template <class Change>
@@ -46,8 +49,8 @@ class Settings {
             return result;
         }
     }
-    void set(std::string_view key, json value);
-    void remove(std::string_view key);
+    void set(Setting setting, json value);
+    void remove(Setting setting);
 
   private:
     void replace(Snapshot next);

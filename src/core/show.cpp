@@ -1,6 +1,7 @@
 #include "core/show.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "platform/clock.h"
 #include "platform/text.h"
@@ -21,6 +22,10 @@ std::string human(double bytes) {
         bytes /= 1024;
     }
     return format("%.1f EB", bytes);
+}
+
+json shown_number(double number) {
+    return number == std::trunc(number) ? json(int64_t(number)) : json(number);
 }
 
 std::string disp(std::string_view path) {

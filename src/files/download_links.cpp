@@ -6,7 +6,6 @@
 #include "core/settings.h"
 #include "core/show.h"
 #include "files/guest_url.h"
-#include "files/hours.h"
 #include "platform/clock.h"
 #include "platform/crypto.h"
 #include "platform/text.h"
@@ -17,12 +16,10 @@
 namespace zarn::files {
 namespace {
 
-constexpr int DL_HOURS_DEFAULT = 24;
-
 constexpr int64_t CLOCK_SKEW = 60;  // seconds that a link may seem to come from the future
 
 double link_hours() {
-    return hours_setting("dl_link_hours", DL_HOURS_DEFAULT);
+    return CONFIG.number("dl_link_hours");
 }
 
 std::string link_key() {
@@ -40,7 +37,7 @@ int64_t dl_link_ttl() {
 }
 
 json dl_hours_display() {
-    return shown_hours(link_hours());
+    return shown_number(link_hours());
 }
 
 Response download(const std::string& subpath) {
@@ -70,7 +67,7 @@ Response make_link() {
     return json_response({{"ok", true},
                           {"url", guest_url("dl", {{"token", fernet_seal(link_key(), path)}})},
                           {"name", disp(base_name(path))},
-                          {"hours", shown_hours(*parse_real(format("%.1f", hours)))}});
+                          {"hours", shown_number(*parse_real(format("%.1f", hours)))}});
 }
 
 Response dl(const std::string& token) {

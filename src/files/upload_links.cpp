@@ -6,7 +6,7 @@
 #include "core/constants.h"
 #include "core/db.h"
 #include "core/settings.h"
-#include "files/hours.h"
+#include "core/show.h"
 #include "platform/clock.h"
 #include "platform/crypto.h"
 #include "platform/text.h"
@@ -40,9 +40,8 @@ std::optional<UploadLink> first_link(const std::optional<Row>& row) {
 }
 
 double lifetime(const std::string& hours) {
-    const double asked = parse_real(hours).value_or(UPLOAD_HOURS_DEFAULT);
-    // Whatever is no number at all lives as long as a link may.
-    return asked < UPLOAD_LINK_MAX_HOURS ? std::max(1.0, asked) : UPLOAD_LINK_MAX_HOURS;
+    constexpr Setting HOURS = "upload_link_hours";
+    return HOURS->within(parse_real(hours).value_or(HOURS->usual));
 }
 
 std::string hash_of(const std::string& password) {
@@ -71,8 +70,7 @@ bool upload_links_enabled() {
 }
 
 json upload_link_hours_default() {
-    const double hours = hours_setting("upload_link_hours", UPLOAD_HOURS_DEFAULT);
-    return shown_hours(std::clamp<double>(hours, 1, UPLOAD_LINK_MAX_HOURS));
+    return shown_number(CONFIG.bounded("upload_link_hours"));
 }
 
 std::string UploadLink::status() const {

@@ -14,9 +14,6 @@
 
 namespace zarn::files {
 
-constexpr int UPLOAD_LINK_MAX_HOURS = 48;
-constexpr int UPLOAD_HOURS_DEFAULT = 24;
-
 bool upload_links_enabled();
 json upload_link_hours_default();  // how long a new one lives unless its maker says otherwise
 

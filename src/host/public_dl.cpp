@@ -171,10 +171,9 @@ bool public_dl_enabled() {
 }
 
 int public_dl_port() {
-    const json stored = CONFIG.get("public_dl_port");
-    const int64_t port =
-        stored.is_string() ? parse_int(stored.get_string()).value_or(0) : int_of(stored);
-    return port >= 1 && port <= 65535 ? int(port) : 8444;
+    constexpr Setting PORT = "public_dl_port";
+    const double port = CONFIG.number(PORT);
+    return int(port == CONFIG.bounded(PORT) ? port : PORT->usual);
 }
 
 int free_public_port(std::string_view typed) {

@@ -46,23 +46,20 @@ Fd input_file(const std::string& input) {
 }
 
 struct Output {
-    explicit Output(int file, std::string& text) : text(text) {
+    Output(std::function<void(std::string_view)> take, uid_t owner) : take(std::move(take)) {
         int ends[2];
-        if (file >= 0) {
-            write = Fd(::fcntl(file, F_DUPFD_CLOEXEC, 0));
-        } else if (::pipe2(ends, O_CLOEXEC) == 0) {
-            read = Fd(ends[0]);
-            write = Fd(ends[1]);
-        }
-        if (!write) throw_errno();
+        if (::pipe2(ends, O_CLOEXEC) != 0) throw_errno();
+        read = Fd(ends[0]);
+        write = Fd(ends[1]);
+        if (owner && ::fchown(write.get(), owner, gid_t(-1)) != 0) throw_errno();
     }
-    void take() {
-        std::string more = read_some(read.get(), 64 << 10);
+    void take_some() {
+        const std::string more = read_some(read.get(), 64 << 10);
         if (more.empty()) read = Fd();
-        text += more;
+        take(more);
     }
     Fd read, write;
-    std::string& text;
+    const std::function<void(std::string_view)> take;
 };
 
 struct Setup {
@@ -164,7 +161,11 @@ RunResult run(const std::vector<std::string>& command, const RunOptions& options
     if (program.empty()) throw OsError(ENOENT, command[0]);
     RunResult result;
     Fd input = input_file(options.input);
-    Output out(options.out_file, result.out), err(options.err_file, result.err);
+    const auto keep = [](std::string& text) {
+        return [&](std::string_view more) { text += more; };
+    };
+    Output out(options.on_out ? options.on_out : keep(result.out), options.output_owner);
+    Output err(options.on_err ? options.on_err : keep(result.err), options.output_owner);
     Child child(program, command, options, input.get(), out.write.get(), err.write.get());
     Fd ended = child.watch();
     out.write = Fd();
@@ -179,8 +180,8 @@ RunResult run(const std::vector<std::string>& command, const RunOptions& options
         if (options.timeout && left <= 0)
             throw TimeoutError(format("'%s' timed out after %g seconds", command[0], limit));
         ::poll(files, 3, options.timeout ? int(std::min(left, 1e6) * 1000) + 1 : -1);
-        if (files[0].revents) out.take();
-        if (files[1].revents) err.take();
+        if (files[0].revents) out.take_some();
+        if (files[1].revents) err.take_some();
         if (files[2].revents) ended = Fd();
     }
     result.status = child.status();

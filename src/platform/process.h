@@ -1,10 +1,14 @@
 // Programs of the host, run from an argument vector, never through a shell.
 #pragma once
 
+#include <sys/types.h>
+
 #include <chrono>
+#include <functional>
 #include <map>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "platform/errors.h"
@@ -17,7 +21,9 @@ struct RunOptions {
         {};                                       // then the whole process group is killed
     std::map<std::string, std::string> env = {};  // added to the panel's own
     std::string folder = {};                      // working directory
-    int out_file = -1, err_file = -1;  // open files that get the outputs in place of the result
+    // These get the outputs piece by piece, in place of the result.
+    std::function<void(std::string_view)> on_out = {}, on_err = {};
+    uid_t output_owner = 0;  // who may open /dev/stdout and /dev/stderr, besides root
 };
 
 struct RunResult {

@@ -1,6 +1,7 @@
 #include "scheduler/job_form.h"
 
 #include <algorithm>
+#include <climits>
 
 #include "accounts/users.h"
 #include "core/constants.h"
@@ -118,12 +119,18 @@ void read_inline_script(Job& job) {
     job.kind = "inline";
 }
 
+// Slashes without end lead to a place all the same, and would be stored with the job.
+std::string real_place(const std::string& path, const std::string& jail) {
+    if (path.size() >= PATH_MAX) throw ValueError("path is too long");
+    return storage::safe_subpath(path, jail);
+}
+
 void read_script_file(Job& job, const std::string& jail) {
     std::string path = sent("script_path");
     path.erase(0, path.find_first_not_of('/'));
     std::string real;
     try {
-        real = storage::safe_subpath(path, jail);
+        real = real_place(path, jail);
     } catch (const ValueError&) {
         throw Refused{t("sch_script_missing")};
     }
@@ -138,7 +145,7 @@ void read_script_file(Job& job, const std::string& jail) {
 void read_output(Job& job, const std::string& jail) {
     try {
         const std::string output = storage::detok(sent("output"));
-        if (is_folder(storage::safe_subpath(output, jail))) {
+        if (is_folder(real_place(output, jail))) {
             job.output = output;
             return;
         }
@@ -153,10 +160,12 @@ void read_schedule(Job& job) {
         throw Refused{fill(t("sch_cron_bad"), {{"err", error}})};
     };
     job.cron = sent("cron");
+    if (job.cron.size() > CRON_MAX) refuse("too long");
     job.sched_time = hhmm(request().form().get("sched_time")).text();
     job.sched_dow = int_in(sent("sched_dow"), 0, 0, 6);
     job.sched_dom = int_in(sent("sched_dom"), 1, 1, 31);
-    job.sched_date = sent("sched_date");
+    const std::string date = sent("sched_date");
+    job.sched_date = parse_date(date) ? date : "";
     job.sched_type = request().form().get("sched_type");
     if (ticked("use_cron")) {
         job.sched_type = "cron";
@@ -168,7 +177,7 @@ void read_schedule(Job& job) {
     } else if (job.sched_type == "cron" || !SCHED_TYPES.contains(job.sched_type)) {
         job.sched_type = "daily";
     }
-    if (job.sched_type == "once" && !parse_date(job.sched_date)) refuse("date");
+    if (job.sched_type == "once" && job.sched_date.empty()) refuse("date");
 }
 
 void read_form(Job& job) {

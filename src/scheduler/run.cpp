@@ -195,24 +195,28 @@ void execute(const Job& job, const RunAccount& account, const RunFolders& folder
              const std::optional<int64_t>& room, JobRun& result) {
     const Limits limits = job_limits();
     const std::string unit = unit_name(job.id, result.started);
-    const std::string out = join_path(folders.run, "stdout.log");
-    const std::string err = join_path(folders.run, "stderr.log");
-    const Fd out_file = open_file(out, O_WRONLY | O_CREAT | O_EXCL);
-    const Fd err_file = open_file(err, O_WRONLY | O_CREAT | O_EXCL);
     if (const auto why = reason_to_end(job.id, unit); !why.empty()) throw std::runtime_error(why);
 
+    const auto printed = std::make_shared<std::atomic<uint64_t>>(0);
+    PrintedText out, err;
+    const auto into = [&](PrintedText& log) {
+        return [&](std::string_view bytes) {
+            log.add(bytes);
+            *printed += bytes.size();
+        };
+    };
     bool timed_out = false;
     try {
         const RunGuard guard({.job = job,
                               .run_folder = folders.run,
                               .state_folder = folders.state,
-                              .out_log = out,
-                              .err_log = err,
+                              .printed = printed,
                               .room = room});
         result.exit_code = run(sandbox_argv(unit, job, account, folders, limits),
                                {.timeout = std::chrono::seconds(limits.timeout_s + 30),
-                                .out_file = out_file.get(),
-                                .err_file = err_file.get()})
+                                .on_out = into(out),
+                                .on_err = into(err),
+                                .output_owner = account.uid})
                                .status;
     } catch (const TimeoutError&) {
         timed_out = true;
@@ -224,8 +228,8 @@ void execute(const Job& job, const RunAccount& account, const RunFolders& folder
         unit_stop(unit);
         result.exit_code = 124;
     }
-    result.out = tail_text(out, JOB_LOG_MAX);
-    result.err = timed_out ? "timed out" : tail_text(err, JOB_LOG_MAX);
+    result.out = out.text();
+    result.err = timed_out ? "timed out" : err.text();
     result.status = job_status(result.exit_code, unit_result(unit));
 }
 

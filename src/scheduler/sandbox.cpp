@@ -91,9 +91,10 @@ void add_fences(Properties& unit) {
 
 // Later mounts lie on top of earlier ones only where they are deeper: the order doesn't matter.
 void add_mounts(Properties& unit, const RunFolders& folders) {
-    for (const std::string& hidden : {DATA_DIR, INSTALL_DIR, std::string(USERLIST_FILE),
-                                      std::string("/etc/passwd-"), std::string("/etc/group-")})
+    for (const std::string& hidden : {DATA_DIR, INSTALL_DIR, std::string(USERLIST_FILE)})
         unit.add("InaccessiblePaths=-%s", hidden);
+    for (const char* names : {"passwd-", "group-", "subuid", "subuid-", "subgid", "subgid-"})
+        unit.add("InaccessiblePaths=-/etc/%s", names);
     unit.add("TemporaryFileSystem=%s:ro", STORAGE_ROOT);
     if (const std::string work = real_path(JOBS_TMP); !is_within(work, STORAGE_ROOT))
         unit.add("TemporaryFileSystem=%s:ro", work);
@@ -121,6 +122,9 @@ void add_network(Properties& unit, const Job& job) {
     for (const std::string& own : ipv4_addrs()) denied.push_back(own + "/32");
     for (const std::string& own : global_ipv6_addrs()) denied.push_back(own + "/128");
     for (const std::string& address : denied) unit.add("IPAddressDeny=%s", address);
+    // The box's ports are its services': whoever listens at one stops FTP for everybody, or takes the
+    // panel's place. A ring could ask for the same in another way.
+    unit.add("SystemCallFilter=~bind:EPERM listen:EPERM io_uring_setup:EPERM");
 }
 
 std::vector<std::pair<std::string, std::string>> environment_of(const Job& job) {

@@ -114,6 +114,7 @@ HourMinute hhmm(std::string_view text) {
 }
 
 std::optional<std::chrono::local_days> parse_date(const std::string& text) {
+    if (text.size() > std::string_view("2026-12-31").size()) return {};
     const auto parts = split(text, "-");
     if (parts.size() != 3 || parts[0].size() != 4) return {};
     const auto y = number(parts[0]), m = number(parts[1]), d = number(parts[2]);

@@ -19,6 +19,7 @@ struct Cron {
     bool dom_any = false, dow_any = false;
 };
 Cron parse_cron(std::string_view expr);  // ValueError with a text for people
+constexpr size_t CRON_MAX = 500;         // characters: enough to list every value
 // The first whole minute later than `after`; nothing within ten years for "0 0 30 2 *".
 std::optional<WallTime> cron_next(std::string_view expr, WallTime after);
 

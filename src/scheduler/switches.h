@@ -9,11 +9,6 @@
 
 namespace zarn::scheduler {
 
-constexpr int JOB_TIMEOUT_DEFAULT = 300, JOB_TIMEOUT_MIN = 5, JOB_TIMEOUT_MAX = 3600;
-constexpr int JOB_MEM_DEFAULT = 256, JOB_MEM_MIN = 32, JOB_MEM_MAX = 4096;  // MB
-constexpr int JOB_CPU_DEFAULT = 50, JOB_CPU_MIN = 5, JOB_CPU_MAX = 100;     // percent
-constexpr int JOB_RUNS_KEEP_DEFAULT = 5, JOB_RUNS_KEEP_MIN = 1, JOB_RUNS_KEEP_MAX = 200;
-
 bool scheduler_enabled();
 std::optional<Response> scheduler_gate();  // 404 while the feature is off
 

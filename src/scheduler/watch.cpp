@@ -1,8 +1,6 @@
 #include "scheduler/watch.h"
 
-#include <fcntl.h>
 #include <sys/statvfs.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <functional>
@@ -19,7 +17,7 @@
 namespace zarn::scheduler {
 namespace {
 
-constexpr int64_t JOB_OUT_MAX = 33554432;
+constexpr uint64_t JOB_OUT_MAX = 33554432;
 constexpr int64_t JOB_FREE_FLOOR = 536870912;  // less free space than this stops a run
 constexpr uint64_t JOB_FREE_FILES = 10000;     // or room for fewer files
 
@@ -35,11 +33,9 @@ std::optional<Free> free_on_disk() {
 
 // Both kinds of checks return why the run must end, "" when it may go on.
 
-std::string check_logs_and_disk(const Watched& run, const std::optional<Free>& at_start) {
-    int64_t printed = 0;
-    for (const std::string& log : {run.out_log, run.err_log})
-        if (const auto status = lstat_of(log)) printed += status->st_size;
-    if (printed > JOB_OUT_MAX) return format("printed more than %s", human(double(JOB_OUT_MAX)));
+std::string check_output_and_disk(const Watched& run, const std::optional<Free>& at_start) {
+    if (*run.printed > JOB_OUT_MAX)
+        return format("printed more than %s", human(double(JOB_OUT_MAX)));
 
     const auto free = free_on_disk();
     if (!free || !at_start) return "";
@@ -86,27 +82,21 @@ RunGuard::RunGuard(const Watched& run) {
     };
     // Side by side: a folder with very many files takes long to measure, and the disk could be full
     // by then.
-    watch([run, at_start = free_on_disk()] { return check_logs_and_disk(run, at_start); });
+    watch([run, at_start = free_on_disk()] { return check_output_and_disk(run, at_start); });
     watch([run] { return check_folders(run); });
 }
 
-std::string tail_text(const std::string& path, int64_t limit) {
-    std::string text;
-    int64_t left_out = 0;
-    try {
-        const Fd file = open_file(path, O_RDONLY);
-        const int64_t size = ::lseek(file.get(), 0, SEEK_END);
-        left_out = std::max<int64_t>(0, size - limit);
-        ::lseek(file.get(), left_out, SEEK_SET);
-        for (std::string more; int64_t(text.size()) < limit; text += more)
-            if (more = read_some(file.get(), size_t(limit) - text.size()); more.empty()) break;
-    } catch (const OsError&) {
-        return "";
-    }
-    text = valid_utf8(text);
-    if (!left_out) return text;
+void PrintedText::add(std::string_view bytes) {
+    size_ += bytes.size();
+    last_ += bytes;
+    if (last_.size() > 4 * JOB_LOG_MAX) last_.erase(0, last_.size() - JOB_LOG_MAX);
+}
+
+std::string PrintedText::text() const {
+    if (size_ <= JOB_LOG_MAX) return valid_utf8(last_);
+    const std::string text = valid_utf8(last_.substr(last_.size() - JOB_LOG_MAX));
     const size_t line_end = text.find('\n');
-    return format("[…%s of earlier output dropped…]\n", human(double(left_out))) +
+    return format("[…%s of earlier output dropped…]\n", human(double(size_ - JOB_LOG_MAX))) +
            (line_end == text.npos ? text : text.substr(line_end + 1));
 }
 

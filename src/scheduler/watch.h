@@ -6,17 +6,31 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "scheduler/jobs.h"
+#include "scheduler/runs.h"
 
 namespace zarn::scheduler {
 
 constexpr int64_t JOB_STATE_MAX = 33554432;
 
+// The last of what a run prints.
+class PrintedText {
+  public:
+    void add(std::string_view bytes);
+    // From the start of a line, with a note of what is missing.
+    std::string text() const;
+
+  private:
+    std::string last_;
+    uint64_t size_ = 0;
+};
+
 struct Watched {
     Job job;
     std::string run_folder, state_folder;
-    std::string out_log, err_log;
+    std::shared_ptr<std::atomic<uint64_t>> printed;
     std::optional<uint64_t> room;  // left in the owner's quota when the run began
 };
 
@@ -31,9 +45,5 @@ class RunGuard {
   private:
     std::shared_ptr<std::atomic<bool>> done_ = std::make_shared<std::atomic<bool>>(false);
 };
-
-// The last `limit` bytes of a log as text, from the start of a line, with a note of what is
-// missing.
-std::string tail_text(const std::string& path, int64_t limit);
 
 }  // namespace zarn::scheduler

@@ -16,17 +16,13 @@
 namespace zarn::settings {
 namespace {
 
-int64_t sent_number(std::string_view field, int64_t fallback, int64_t least, int64_t most) {
-    return std::clamp(parse_int(sent(field)).value_or(fallback), least, most);
-}
-
 json_object sign_out_values() {
     return {{"on", web::session_timeout_enabled()}, {"minutes", web::session_timeout_min()}};
 }
 
 void save_sign_out() {
     const bool on = ticked("session_timeout_enable");
-    const int64_t minutes = sent_number("session_timeout_min", 30, 1, 1440);
+    const auto minutes = int64_t(sent_number("session_timeout_min"));
     CONFIG.update([&](json_object& all) {
         all["session_timeout_enabled"] = on;
         all["session_timeout_min"] = minutes;
@@ -56,7 +52,7 @@ json_object quota_grace_values() {
 }
 
 void save_quota_grace() {
-    const int64_t days = sent_number("quota_grace_days", 0, 0, 90);
+    const auto days = int64_t(sent_number("quota_grace_days"));
     const json listed = CONFIG.get("quota_vault_notice");
     std::vector<std::string> affected;  // over their quota only since vaults count
     CONFIG.update([&](json_object& all) {
@@ -81,7 +77,7 @@ void save_quota_grace() {
 }
 
 json_object logging_values() {
-    return {{"on", CONFIG.on("logging_enabled", true)}};
+    return {{"on", CONFIG.on("logging_enabled")}};
 }
 
 void save_logging() {

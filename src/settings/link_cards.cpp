@@ -2,9 +2,9 @@
 
 #include "core/constants.h"
 #include "core/settings.h"
+#include "core/show.h"
 #include "core/texts.h"
 #include "files/download_links.h"
-#include "files/hours.h"
 #include "files/upload_links.h"
 #include "host/public_dl.h"
 #include "platform/fetch.h"
@@ -20,9 +20,11 @@ json_object download_link_values() {
 }
 
 void save_download_links() {
+    constexpr Setting HOURS = "dl_link_hours";
     const double hours = parse_real(sent("hours")).value_or(0);
-    if (!(hours >= 1 && hours <= 8760)) throw ValueError(t("dl_settings_hours") + ": 1–8760.");
-    CONFIG.set("dl_link_hours", files::shown_hours(hours));
+    if (hours != HOURS->within(hours))
+        throw ValueError(format("%s: %g–%g.", t("dl_settings_hours"), HOURS->least, HOURS->most));
+    CONFIG.set(HOURS, shown_number(hours));
     save_config();
     flash(t("dl_settings_saved"));
 }
@@ -48,14 +50,11 @@ void save_public_port() {
 }
 
 void save_upload_links() {
-    double hours = parse_real(sent("upload_link_hours")).value_or(files::UPLOAD_HOURS_DEFAULT);
-    if (!(hours <= files::UPLOAD_LINK_MAX_HOURS))
-        hours = files::UPLOAD_LINK_MAX_HOURS;  // "nan", too
-    hours = std::max(hours, 1.0);
+    const double hours = sent_number("upload_link_hours");
     const bool on = ticked("upload_links_enable");
     CONFIG.update([&](json_object& all) {
         all["upload_links_enabled"] = on;
-        all["upload_link_hours"] = files::shown_hours(hours);
+        all["upload_link_hours"] = shown_number(hours);
     });
     save_config();
     flash(format("Upload links %s (default %s h).", on ? "ENABLED" : "disabled",

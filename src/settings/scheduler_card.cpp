@@ -17,50 +17,41 @@ namespace zarn::settings {
 namespace {
 
 struct Limit {
-    const char* field;  // of the form, and the setting
+    Setting setting;  // its field of the form has the same name
     const char* label;
     const char* note;
-    int least, most;
-    int scheduler::Limits::*value;
+    const char *least, *most;  // the names of its bounds in the text that refuses others
 };
 constexpr Limit LIMITS[] = {
-    {"job_timeout_s", "sch_lim_timeout", "", scheduler::JOB_TIMEOUT_MIN, scheduler::JOB_TIMEOUT_MAX,
-     &scheduler::Limits::timeout_s},
-    {"job_mem_mb", "sch_lim_mem", "", scheduler::JOB_MEM_MIN, scheduler::JOB_MEM_MAX,
-     &scheduler::Limits::mem_mb},
-    {"job_cpu_pct", "sch_lim_cpu", "sch_lim_cpu_note", scheduler::JOB_CPU_MIN,
-     scheduler::JOB_CPU_MAX, &scheduler::Limits::cpu_pct},
-    {"job_runs_keep", "sch_lim_runs", "sch_lim_runs_note", scheduler::JOB_RUNS_KEEP_MIN,
-     scheduler::JOB_RUNS_KEEP_MAX, &scheduler::Limits::runs_keep},
+    {"job_timeout_s", "sch_lim_timeout", "", "ta", "tb"},
+    {"job_mem_mb", "sch_lim_mem", "", "ma", "mb"},
+    {"job_cpu_pct", "sch_lim_cpu", "sch_lim_cpu_note", "ca", "cb"},
+    {"job_runs_keep", "sch_lim_runs", "sch_lim_runs_note", "ra", "rb"},
 };
 
-void set(const char* key, bool on) {
-    CONFIG.set(key, on);
+void set(Setting setting, bool on) {
+    CONFIG.set(setting, on);
     save_config();
 }
 
 std::string out_of_bounds() {
-    const auto number = [](int value) { return std::to_string(value); };
-    return fill(t("sch_lim_bad"), {{"ta", number(scheduler::JOB_TIMEOUT_MIN)},
-                                   {"tb", number(scheduler::JOB_TIMEOUT_MAX)},
-                                   {"ma", number(scheduler::JOB_MEM_MIN)},
-                                   {"mb", number(scheduler::JOB_MEM_MAX)},
-                                   {"ca", number(scheduler::JOB_CPU_MIN)},
-                                   {"cb", number(scheduler::JOB_CPU_MAX)},
-                                   {"ra", number(scheduler::JOB_RUNS_KEEP_MIN)},
-                                   {"rb", number(scheduler::JOB_RUNS_KEEP_MAX)}});
+    std::vector<std::pair<std::string_view, std::string>> bounds;
+    for (const Limit& limit : LIMITS) {
+        bounds.emplace_back(limit.least, format("%g", limit.setting->least));
+        bounds.emplace_back(limit.most, format("%g", limit.setting->most));
+    }
+    return fill(t("sch_lim_bad"), bounds);
 }
 
 json_object scheduler_values() {
-    const scheduler::Limits now = scheduler::job_limits();
     json_array limits;
     for (const Limit& limit : LIMITS)
-        limits.push_back({{"field", limit.field},
+        limits.push_back({{"field", limit.setting->key},
                           {"label", limit.label},
                           {"note", limit.note},
-                          {"least", limit.least},
-                          {"most", limit.most},
-                          {"value", now.*limit.value}});
+                          {"least", int(limit.setting->least)},
+                          {"most", int(limit.setting->most)},
+                          {"value", int(CONFIG.bounded(limit.setting))}});
     return {{"on", scheduler::scheduler_enabled()},
             {"hold", scheduler::sched_boot_hold()},
             {"net_blocked", scheduler::jobs_net_blocked()},
@@ -90,10 +81,10 @@ void save_jobs_net() {
 void save_job_limits() {
     json_object limits;
     for (const Limit& limit : LIMITS) {
-        const auto value = parse_int(sent(limit.field));
-        if (!value || *value < limit.least || *value > limit.most)
+        const auto value = parse_int(sent(limit.setting->key));
+        if (!value || double(*value) != limit.setting->within(double(*value)))
             return flash(out_of_bounds(), "err");
-        limits[limit.field] = *value;
+        limits[limit.setting->key] = *value;
     }
     CONFIG.update([&](json_object& all) {
         for (const auto& [key, value] : limits) all[key] = value;

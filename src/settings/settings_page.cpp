@@ -89,6 +89,11 @@ void answer_form() {
 
 }  // namespace
 
+double sent_number(Setting setting) {
+    const std::string typed = sent(setting->key);
+    return setting->within(parse_real(typed).value_or(setting->usual));
+}
+
 Response settings() {
     if (request().method == "POST") {
         answer_form();

@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "core/register.h"
 #include "platform/http.h"
 #include "platform/json.h"
 #include "web/forms.h"
@@ -62,5 +63,8 @@ namespace cards {
 SETTINGS_CARDS(CARD)
 #undef CARD
 }  // namespace cards
+
+// A field that has the name of its setting, within its bounds; the usual value for what is no number.
+double sent_number(Setting setting);
 
 }  // namespace zarn::settings

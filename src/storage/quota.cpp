@@ -182,10 +182,7 @@ QuotaStatus tenant_quota_status(const std::string& tenant, Age age) {
 }
 
 int quota_grace_days() {
-    const json days = CONFIG.get("quota_grace_days");
-    const auto text = days.if_string();
-    const double number = text ? double(parse_int(*text).value_or(0)) : real_of(days);
-    return int(std::clamp(number, 0.0, 90.0));
+    return int(CONFIG.bounded("quota_grace_days"));
 }
 
 json_object storage_usage(const std::string& wanted_root, const std::string& user) {

@@ -46,7 +46,7 @@ void record(const Manifest& found, double time) {
 
 bool is_recent(double time) {
     // A clock that was years ahead once must not keep the host from asking until then.
-    const double since = std::abs(time - real_of(CONFIG.get("update_checked_at")));
+    const double since = std::abs(time - CONFIG.number("update_checked_at"));
     return since < UPDATE_CHECK_EVERY && CONFIG.on("update_latest");
 }
 
@@ -72,9 +72,9 @@ bool update_check(bool force) {
 }
 
 std::optional<int> update_check_stale_days() {
-    if (UPDATE_DISABLED || CONFIG.integer("update_fail_count") == 0) return {};
-    double since = real_of(CONFIG.get("update_ok_at"));
-    if (since == 0) since = real_of(CONFIG.get("update_checked_at"));
+    if (UPDATE_DISABLED || CONFIG.number("update_fail_count") == 0) return {};
+    double since = CONFIG.number("update_ok_at");
+    if (since == 0) since = CONFIG.number("update_checked_at");
     if (since == 0) return {};
     return int(std::max(0.0, now() - since) / 86400);
 }

@@ -63,6 +63,13 @@ TemplateFunction lookup(std::string (*function)(std::string_view)) {
     };
 }
 
+// For a field in which people type that setting.
+std::string bounds(std::string_view key) {
+    for (const SettingInfo& setting : SETTINGS)
+        if (setting.key == key) return format(R"(min="%g" max="%g")", setting.least, setting.most);
+    throw ValueError(format("no setting %r", key));
+}
+
 void add_globals(Templates& to) {
     to.add_value("LOGO", LOGO);
     to.add_value("VERSION", APP_VERSION);
@@ -73,6 +80,7 @@ void add_globals(Templates& to) {
     to.add_function("csrf_token", plain(csrf_token));
     to.add_function("my_email", plain(my_email));
     to.add_function("session_timeout_on", plain(session_timeout_enabled));
+    to.add_function("bounds", lookup(bounds));
     to.add_function("icon", lookup(icon));
     to.add_function("t", lookup(t));
     to.add_function("current_lang", plain(current_lang));

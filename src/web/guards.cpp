@@ -10,7 +10,7 @@
 namespace zarn::web {
 
 bool session_timeout_enabled() {
-    return CONFIG.on("session_timeout_enabled", true);
+    return CONFIG.on("session_timeout_enabled");
 }
 
 bool update_gate_deferred() {

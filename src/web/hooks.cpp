@@ -64,12 +64,7 @@ std::optional<Response> end_session() {
 }  // namespace
 
 int session_timeout_min() {
-    constexpr int USUAL = 30;
-    const json minutes = CONFIG.get("session_timeout_min");
-    if (!truthy(minutes)) return USUAL;
-    const double number = minutes.is_string() ? double(parse_int(text_of(minutes)).value_or(USUAL))
-                                              : real_of(minutes, USUAL);
-    return int(std::clamp(number, 1.0, 1440.0));
+    return int(CONFIG.bounded("session_timeout_min"));
 }
 
 // Names and passwords are short. Larger forms would fill the memory, and files the disk that

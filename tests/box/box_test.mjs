@@ -127,11 +127,12 @@ test("the appliance, from its package to a restored backup", async (t) => {
     inside("apt-get", "install", "-y", "--no-install-recommends", "openssh-server");
     const [name, word] = accounts.acme.split(","), ask = join(work, "ask");
     writeFileSync(ask, `#!/bin/sh\necho '${word}'\n`, { mode: 0o755 });
-    // -N asks for no shell; the tunnel alone would reach the panel behind its front end.
+    // -N asks for no shell; the tunnel alone would reach the panel behind its front end. Who gets in
+    // leaves at once.
     const tunnel = () =>
-      spawnSync("ssh", ["-N", "-L", "9021:127.0.0.1:8000", "-o", "StrictHostKeyChecking=no", "-o", "UserKnownHostsFile=/dev/null",
+      spawnSync("ssh", ["-N", "-o", "PermitLocalCommand=yes", "-o", "LocalCommand=kill $PPID", "-L", "9021:127.0.0.1:8000", "-o", "StrictHostKeyChecking=no", "-o", "UserKnownHostsFile=/dev/null",
                         "-o", "NumberOfPasswordPrompts=1", "-v", `${name}@${address}`],
-                { encoding: "utf8", timeout: 5000, env: { ...process.env, SSH_ASKPASS: ask, SSH_ASKPASS_REQUIRE: "force" } }).stderr;
+                { encoding: "utf8", timeout: 60e3, env: { ...process.env, SSH_ASKPASS: ask, SSH_ASKPASS_REQUIRE: "force" } }).stderr;
     const rule = "/etc/ssh/sshd_config.d/zarnstorage.conf";
     assert.match(tunnel(), /Permission denied/);
     inside("sh", "-c", `mv ${rule} /root/rule && systemctl restart ssh`);

@@ -2,6 +2,7 @@
 // host, to each other and to the disk.
 import assert from "node:assert/strict";
 import { createServer } from "node:http";
+import { createServer as createTcpServer } from "node:net";
 import { test } from "node:test";
 import { address, browser, firstSignIn, inside, install, newTenant } from "./box.mjs";
 
@@ -43,14 +44,27 @@ test("scheduled jobs", async (t) => {
   const { page: rival } = await newTenant(admin, "rival");
 
   await t.test("a pasted script runs and delivers", async () => {
-    await start(acme, "report", "import os, dateutil, paramiko, psycopg2, pymysql, requests, yaml\nos.makedirs('2027')\nopen('2027/sum.txt', 'w').write(str(6 * 7))\nprint(os.environ['JOB_NAME'])\n",
-                { python: true, output: "— acme-nas" });
+    await acme.goto("/scheduler/new");
+    const libraries = await acme.locator(".libs .pill").allTextContents();
+    assert.equal(libraries.length, 6);
+    await start(acme, "report", `import os, dateutil, paramiko, psycopg2, pymysql, requests, yaml
+from importlib.metadata import version
+os.makedirs('2027')
+open('2027/sum.txt', 'w').write(str(6 * 7))
+print(os.environ['JOB_NAME'])
+for name in '${libraries.join(" ")}'.split()[::2]: print(name, version(name), end=' ')
+`, { python: true, output: "— acme-nas" });
     const { status, out } = await result(acme);
     assert.equal(status, "Success");
-    assert.match(out, /^report\n\n\[scheduler\] transferred to acme-nas: 2027\/sum.txt/);
+    assert.equal(out, `report\n${libraries.join(" ")} \n[scheduler] transferred to acme-nas: 2027/sum.txt\n`);
     const file = await acme.request.get("/download/acme-nas/2027/sum.txt");
     assert.equal(await file.text(), "42");
     assert.equal(inside("stat", "-c", "%U %a", "/storage/acme/acme-nas/2027/sum.txt").trim(), "acme-nas 640");
+  });
+  await t.test("a script opens its outputs by name", async () => {
+    await start(acme, "tee", "echo first; echo oh | tee /dev/stderr; echo last >/dev/stdout");
+    const { out, err } = await result(acme);
+    assert.deepEqual([out, err], ["first\noh\nlast\n", "oh\n"]);
   });
   await t.test("one that prints 40 MB is stopped, and delivers nothing", async () => {
     await start(acme, "chatty", "touch made\nhead -c 40000000 /dev/zero | tr '\\0' x\ntrap '' TERM\nsleep 3000\n");
@@ -68,6 +82,7 @@ test("scheduled jobs", async (t) => {
       cat /etc/quenlo/app.db /etc/vsftpd.userlist /etc/shadow 2>/dev/null
       cat /proc/[0-9]*/cmdline /proc/[0-9]*/environ /proc/[0-9]*/root/output/begun 2>/dev/null | tr '\\0' ' ' | grep -o '[s]leep 4000\\|[s]ecret\\|[z]arnstorage'
       cut -d: -f1 /etc/passwd
+      grep -rlsw 'rival\\|rival-nas' /boot /etc /lib/systemd /media /mnt /opt /srv /usr/local /var
       kill -9 -1 2>/dev/null
       echo alone`);
     const { status, out } = await result(acme);
@@ -99,7 +114,44 @@ for place in "${places.join(" ")}".split():
     await admin.waitForSelector("text=Internet access for all scripts is now blocked.");
     await start(acme, "blocked", script, { python: true, net: true });
     assert.equal((await result(acme)).out, "");
+    await admin.uncheck("[name=jobs_net_block]");
+    await admin.locator("form:has([name=jobs_net_block]) button").click();
+    await admin.waitForSelector("text=Users decide internet access");
     friend.close();
+  });
+  await t.test("one with network access takes no port of the box, and clients work", async () => {
+    inside("sh", "-c", "echo 10.77.0.1 friend.example >>/etc/hosts");
+    const reached = new Set(), ports = [9001, 9002, 9003, 9004, 9005];
+    const friends = ports.map((port) => createTcpServer((client) => {
+      reached.add(port);
+      client.on("error", () => {}).end();
+    }).listen(port));
+    await start(acme, "clients", `import ctypes, paramiko, psycopg2, pymysql, requests, socket
+def curl(url, URL=10002):
+    library = ctypes.CDLL('libcurl.so.4')
+    library.curl_easy_init.restype = ctypes.c_void_p
+    handle = ctypes.c_void_p(library.curl_easy_init())
+    library.curl_easy_setopt(handle, URL, url)
+    library.curl_easy_perform(handle)
+def refused(what):
+    try: what()
+    except PermissionError: return True
+    except OSError as error: print(error)
+for family, host in (socket.AF_INET, ''), (socket.AF_INET6, '::'):
+    for port in 40000, 8443, 0:
+        for kind in socket.SOCK_STREAM, socket.SOCK_DGRAM:
+            print(refused(lambda: socket.socket(family, kind).bind((host, port))), end=' ')
+    print(refused(lambda: socket.socket(family, socket.SOCK_STREAM).listen()))
+for client in (lambda: requests.get('http://friend.example:9001'), lambda: paramiko.Transport(('friend.example', 9002)).start_client(timeout=5),
+               lambda: psycopg2.connect(host='friend.example', port=9003), lambda: pymysql.connect(host='friend.example', port=9004),
+               lambda: curl(b'http://friend.example:9005')):
+    try: client()
+    except Exception as error: pass
+`, { python: true, net: true });
+    const { out } = await result(acme);
+    friends.forEach((friend) => friend.close());
+    assert.equal(out, "True True True True True True True\n".repeat(2));
+    assert.deepEqual([...reached].sort(), ports);
   });
   await t.test("two run at once, the third is told to wait", async () => {
     await start(rival, "second", "sleep 4001", { output: "— rival-nas" });

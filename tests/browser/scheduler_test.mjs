@@ -20,9 +20,13 @@ panelTest("from a pasted script to its files", { scheduler_enabled: true, web_us
   const stored = () => page.evaluate(() => document.querySelector("[name=script_text]").value);
 
   await page.click(".tools >> text=Edit");
+  await page.check("[value=monthly]");  // what was typed for another schedule holds nothing up
+  await page.fill("[name=sched_dom]", "45");
+  await page.check("[value=daily]");
   const script = await stored();
   assert.ok(script.startsWith("\n\necho"), JSON.stringify(script));
   await page.click("text=Save job");
+  await page.waitForSelector("text=Every day at 02:00");
   await page.click(".tools >> text=Edit");
   assert.equal(await stored(), script);
 

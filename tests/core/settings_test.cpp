@@ -37,6 +37,11 @@ class SettingsStore : public ::testing::Test {
         }
         return text;
     }
+    // What isn't in the register: the store keeps whatever older releases left.
+    static json stored(std::string_view key) { return member(*CONFIG.snapshot(), key); }
+    static void store(std::string_view key, json value) {
+        CONFIG.update([&](json_object& all) { all[key] = std::move(value); });
+    }
     static json user(std::string_view name) { return member(CONFIG.get("web_users"), name); }
     static void set_user(std::string_view name, json record) {
         CONFIG.update([&](json_object& all) {
@@ -58,18 +63,37 @@ TEST_F(SettingsStore, EveryValueComesBack) {
     EXPECT_EQ(table("SELECT value FROM settings WHERE key = 'text'"), "\"\\u0103\\\"\"|\n");
     load_settings();
     for (auto& [key, value] : values.as_object())
-        EXPECT_EQ(dump_json(CONFIG.get(key, "absent")), dump_json(value)) << key;
+        EXPECT_EQ(dump_json(stored(key)), dump_json(value)) << key;
+    EXPECT_TRUE(CONFIG.snapshot()->contains("nothing"));
 
-    EXPECT_TRUE(CONFIG.has("no"));
-    EXPECT_FALSE(CONFIG.on("no", true));
-    EXPECT_TRUE(CONFIG.on("missing", true));
-    EXPECT_TRUE(CONFIG.get("nothing", 5).is_null());
-    EXPECT_EQ(CONFIG.integer("real"), 2);
-
-    CONFIG.remove("list");
+    CONFIG.set("fw_allow", values.at("list"));
+    CONFIG.remove("fw_allow");
     save_config();
     load_settings();
-    EXPECT_FALSE(CONFIG.has("list"));
+    EXPECT_FALSE(CONFIG.has("fw_allow"));
+}
+
+TEST_F(SettingsStore, WhatNobodySetHasItsUsualValue) {
+    EXPECT_TRUE(CONFIG.on("logging_enabled"));
+    EXPECT_FALSE(CONFIG.on("scheduler_enabled"));
+    CONFIG.set("logging_enabled", 0);
+    EXPECT_FALSE(CONFIG.on("logging_enabled"));
+    // Stored; as it was meant; within its bounds of 1 to 48, 24 being usual.
+    for (const auto& [value, number, bounded] :
+         std::vector<std::tuple<json, double, double>>{{nullptr, 24, 24},
+                                                       {0, 24, 24},
+                                                       {"", 24, 24},
+                                                       {"soon", 24, 24},
+                                                       {"nan", 24, 24},
+                                                       {1.5, 1.5, 1.5},
+                                                       {"12", 12, 12},
+                                                       {-3, -3, 1},
+                                                       {"99", 99, 48},
+                                                       {{1}, 24, 24}}) {
+        CONFIG.set("upload_link_hours", value);
+        EXPECT_EQ(CONFIG.number("upload_link_hours"), number) << value;
+        EXPECT_EQ(CONFIG.bounded("upload_link_hours"), bounded) << value;
+    }
 }
 
 TEST_F(SettingsStore, UsersLieInColumns) {
@@ -113,8 +137,8 @@ TEST_F(SettingsStore, OddRowsAreReadAndMended) {
             "'[1]')");
     });
     load_settings();
-    EXPECT_EQ(CONFIG.text("bare"), "abc");
-    EXPECT_TRUE(CONFIG.has("null"));
+    EXPECT_EQ(stored("bare"), "abc");
+    EXPECT_TRUE(CONFIG.snapshot()->contains("null"));
     EXPECT_EQ(
         dump_json(CONFIG.get("web_users")),
         R"({"a": {"role": "admin"}, "b": {"role": "tenant"}, "c": {"role": "tenant"}, "d": {}})");
@@ -127,7 +151,7 @@ TEST_F(SettingsStore, OddRowsAreReadAndMended) {
 TEST_F(SettingsStore, WritesOnlyWhatChanged) {
     set_user("alice", {{"quota_gb", 5.0}, {"last_login", 1700000000}, {"lang", "ro"}});
     set_user("bob", {{"role", "tenant"}});
-    CONFIG.set("keep", "as it is");
+    store("keep", "as it is");
     save_config();
     db([](Db& d) {
         d.run("CREATE TABLE written(what TEXT)");
@@ -139,7 +163,7 @@ TEST_F(SettingsStore, WritesOnlyWhatChanged) {
     save_config();
     EXPECT_EQ(table("SELECT * FROM written"), "");
 
-    CONFIG.set("new", 1);
+    store("new", 1);
     CONFIG.set("secret_key", "other");
     set_user("alice", {{"quota_gb", 5}, {"last_login", 1700000000}, {"lang", "en"}});
     CONFIG.update([](json_object& all) { remove_member(all["web_users"].as_object(), "bob"); });
@@ -152,7 +176,7 @@ TEST_F(SettingsStore, AFailedSaveLosesNothing) {
     set_user("alice", {{"role", "tenant"}});
     save_config();
     const std::string before = table("SELECT * FROM settings") + table("SELECT * FROM users");
-    CONFIG.set("later", true);
+    store("later", true);
     const json good = CONFIG.get("web_users");
     for (const json& bad :
          {parse_json(R"({"alice": 5})"), parse_json(R"({"alice": {"email": []}})"), json(),
@@ -170,7 +194,7 @@ TEST_F(SettingsStore, AFailedSaveLosesNothing) {
         throw ValueError("no");
     }),
                  ValueError);
-    EXPECT_FALSE(CONFIG.has("half"));
+    EXPECT_FALSE(CONFIG.snapshot()->contains("half"));
 }
 
 TEST_F(SettingsStore, ThreadsLoseNoChange) {
@@ -193,7 +217,7 @@ TEST_F(SettingsStore, ThreadsLoseNoChange) {
                     all[own] = i;
                 });
                 save_config();
-                EXPECT_EQ(CONFIG.integer(own), i);
+                EXPECT_EQ(stored(own), i);
                 auto all = CONFIG.snapshot();
                 int64_t sum = 0;
                 for (int other = 0; other < THREADS; other++)
@@ -202,7 +226,7 @@ TEST_F(SettingsStore, ThreadsLoseNoChange) {
             }
         });
     for (auto& thread : threads) thread.join();
-    EXPECT_EQ(CONFIG.integer("shared"), THREADS * CHANGES);
+    EXPECT_EQ(stored("shared"), THREADS * CHANGES);
     EXPECT_EQ(table("SELECT value FROM settings WHERE key = 'shared'"),
               std::to_string(THREADS * CHANGES) + "|\n");
     EXPECT_EQ(table("SELECT * FROM overwritten"), "") << "by older settings";

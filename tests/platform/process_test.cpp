@@ -74,11 +74,11 @@ TEST(Process, PassesOnNoDescriptorAndNoIgnoredSignal) {
     EXPECT_EQ(result.status, -SIGPIPE);
 }
 
-TEST(Process, OutputsCanGoToFiles) {
-    Spool spool = new_spool("/tmp");
-    auto result = run({"sh", "-c", "echo out; echo err >&2"}, {.out_file = spool.fd.get()});
+TEST(Process, OutputsCanBeTakenAsTheyCome) {
+    std::string taken;
+    const auto take = [&](std::string_view more) { taken += more; };
+    const auto result = run({"sh", "-c", "echo out; echo err >&2"}, {.on_out = take});
     EXPECT_EQ(result.out, "");
     EXPECT_EQ(result.err, "err\n");
-    ::lseek(spool.fd.get(), 0, SEEK_SET);
-    EXPECT_EQ(read_some(spool.fd.get(), 100), "out\n");
+    EXPECT_EQ(taken, "out\n");
 }

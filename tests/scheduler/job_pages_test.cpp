@@ -80,12 +80,13 @@ TEST_F(JobPages, TheFormRefusesWhatCouldNotRun) {
     const auto file = [](const char* path) {
         return Values{{"kind", "file"}, {"script_path", path}};
     };
-    const auto output = [](const char* path) {
+    const auto output = [](const std::string& path) {
         return Values{{"output", storage::path_token(path)}};
     };
     const std::string missing = "That script file was not found in your storage.",
                       nowhere = "Choose a valid output folder inside your storage.",
                       cron = "That cron expression isn't valid: ";
+    const std::string endless(1 << 20, '/');
     struct Case {
         Values changes;
         std::string said;
@@ -106,12 +107,18 @@ TEST_F(JobPages, TheFormRefusesWhatCouldNotRun) {
              {{{"output", "A"}}, nowhere},  // no token
              {{{"use_cron", "on"}, {"cron", "0 25 * * *"}}, cron + "cron value out of range"},
              {{{"sched_type", "once"}, {"sched_date", "2031-02-30"}}, cron + "date"},
+             {{{"cron", endless}}, cron + "too long"},
+             {output("reports" + endless), nowhere},
+             {file(("big.sh" + endless).c_str()), missing},
          }) {
         EXPECT_EQ(acme.said(acme.post("/scheduler/save", form(changes))), said);
         EXPECT_EQ(job_of(acme), "") << said;
     }
-    EXPECT_EQ(acme.said(acme.post("/scheduler/save", form(output("reports")))), "Job saved.");
+    Values fine = output("reports");
+    fine.add("sched_date", endless);
+    EXPECT_EQ(acme.said(acme.post("/scheduler/save", form(fine))), "Job saved.");
     const std::string id = job_of(acme);
+    EXPECT_LT(acme.get("/scheduler/edit/" + id).body.size(), endless.size());
     // An administrator who changes it stays within what its owner may use, and it stays his.
     const auto changed = [&](const char* path) {
         Values changes = output(path);
@@ -121,6 +128,19 @@ TEST_F(JobPages, TheFormRefusesWhatCouldNotRun) {
     EXPECT_EQ(changed("rival/private"), nowhere);
     EXPECT_EQ(changed("reports"), "Job saved.");
     EXPECT_EQ(job_of(acme), id);
+}
+
+TEST_F(JobPages, AnEditedJobDoesWhatItsFormSays) {
+    std::string id;
+    for (const char* option : {"replace_same", "notify_fail", "allow_net"}) {
+        Values changes{{"id", id}, {option, "on"}};
+        EXPECT_EQ(acme.said(acme.post("/scheduler/save", form(changes))), "Job saved.");
+        id = job_of(acme);
+        const Reply page = acme.get("/scheduler/edit/" + id);
+        for (const char* other : {"replace_same", "notify_fail", "allow_net"})
+            EXPECT_EQ(page.has(format("name=\"%s\" checked", other)), other == option)
+                << option << other;
+    }
 }
 
 }  // namespace

@@ -130,6 +130,14 @@ TEST_F(Runs, DeliverWhatAPastedScriptMakes) {
     EXPECT_EQ(read_file(at("bob/private.txt")), "bob's");
 }
 
+TEST_F(Runs, CanOpenTheirOutputsButNotEmptyThem) {
+    const JobRun result =
+        start("echo first; echo oh | tee /dev/stderr; echo >/dev/stdout last; echo no >&2");
+    EXPECT_EQ(result.status, "ok");
+    EXPECT_EQ(result.out, "first\noh\nlast\n");
+    EXPECT_EQ(result.err, "oh\nno\n");
+}
+
 TEST_F(Runs, WorkAsTheAccountThatOwnsTheFolder) {
     make_folders(at("alice/nas"));
     ASSERT_TRUE(

@@ -3,6 +3,7 @@
 
 #include "accounts/passwords.h"
 #include "core/constants.h"
+#include "core/register.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/process.h"
@@ -218,33 +219,10 @@ TEST(Settings, AHangingHostTakesNothingFromThePage) {
 TEST(Settings, ValuesOfTheWrongKindCanBeReplaced) {
     for (const json& wrong : std::vector<json>{"text", 7, {1, 2}, {{"a", 1}}}) {
         json_object all;
-        for (const char* key : {"smtp",
-                                "cast_app_id",
-                                "le_domain",
-                                "le_email",
-                                "allow_plain_ftp",
-                                "ntp_servers",
-                                "timezone",
-                                "fw_allow",
-                                "public_dl_port",
-                                "upload_link_hours",
-                                "dl_link_hours",
-                                "logging_enabled",
-                                "streaming_enabled",
-                                "scheduler_enabled",
-                                "jobs_net_blocked",
-                                "public_url",
-                                "quota_grace_days",
-                                "quota_vault_notice",
-                                "session_timeout_min",
-                                "job_timeout_s",
-                                "job_mem_mb",
-                                "job_cpu_pct",
-                                "job_runs_keep",
-                                "update_checked_at",
-                                "update_fail_count",
-                                "update_last_ok"})
-            all[key] = wrong;
+        for (const SettingInfo& setting : SETTINGS)
+            if (setting.key != "web_users" && setting.key != "secret_key" &&
+                setting.key != "demo_mode")
+                all[setting.key] = wrong;
         Panel panel(all);
         Client admin = panel.signed_in("admin");
         EXPECT_EQ(missing(admin.get("/settings")), std::vector<std::string>()) << wrong;

@@ -124,7 +124,7 @@ TEST_F(Updates, SurviveAFeedThatFails) {
     const auto refused = [&](const std::string& body, int status) {
         feed.serve("/version.json", body, status);
         EXPECT_FALSE(update_check(true)) << body.substr(0, 99);
-        EXPECT_EQ(CONFIG.integer("update_fail_count"), ++failures);
+        EXPECT_EQ(CONFIG.number("update_fail_count"), ++failures);
         EXPECT_TRUE(update_available());
     };
     refused(good, 404);

@@ -84,7 +84,8 @@ TEST_F(Shell, OffersWhatTheUserMayUse) {
          "/ /browse/ /passwords /uploads /tenants /reports [/streaming] /logs /disks /settings"},
     };
     for (const auto& c : cases) {
-        for (const char* name : {"upload_links_enabled", "scheduler_enabled", "streaming_enabled"})
+        for (const Setting name : std::initializer_list<Setting>{
+                 "upload_links_enabled", "scheduler_enabled", "streaming_enabled"})
             CONFIG.set(name, c.switches);
         const Visit visit(c.user, c.endpoint);
         const Response page = web::page("FORGOT");

@@ -1,15 +1,20 @@
-// Shows the fields that belong to the chosen kind of script and of schedule. The others are sent too.
+// Shows the fields that belong to the chosen kind of script and of schedule. Those of other schedules
+// aren't sent: the browser would refuse a wrong value that nobody sees.
 {
   const form = document.querySelector("form[action$='/scheduler/save']");
   const show = (id, shown) => { document.getElementById(id).hidden = !shown; };
+  const use = (name, used) => {
+    show(`f_${name}`, used);
+    form.elements[`sched_${name}`].disabled = !used;
+  };
   const update = () => {
     const file = form.elements.kind.value === "file";
     show("box_inline", !file);
     show("box_file", file);
     const type = form.elements.sched_type.value;  // "" for a cron expression
-    show("f_dow", type === "weekly");
-    show("f_dom", type === "monthly");
-    show("f_date", type === "once");
+    use("dow", type === "weekly");
+    use("dom", type === "monthly");
+    use("date", type === "once");
   };
   form.addEventListener("change", update);
   window.addEventListener("pageshow", update);  // the browser's back button restores fields late
