@@ -56,6 +56,7 @@ const std::vector<BootStep>& boot_steps() {
         {"unconfirmed network change", host::net_restore_on_boot, true},
         {"datastores", host::reconcile_datastores_boot, true},
         {"left-over copies", remove_cut_copies, true},
+        {"database maintenance", start_db_maintenance},
         {"quota sweeper", storage::start_quota_sweeper},
         {"FTP session watch", storage::start_session_watch, true},
         {"vault key sweeper", vault::start_key_sweeper},

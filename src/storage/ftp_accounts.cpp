@@ -17,6 +17,7 @@
 #include "platform/log.h"
 #include "platform/process.h"
 #include "platform/text.h"
+#include "storage/datastores.h"
 #include "storage/ftp_sessions.h"
 #include "storage/groups.h"
 #include "storage/ownership.h"
@@ -54,6 +55,12 @@ void refuse_while_in_use(const std::vector<const FtpAccount*>& accounts, bool bu
         throw AccountError(At::user, format("user %s is signed in (%s, process %d)",
                                             (*account)->name, process.program, process.id));
     }
+}
+
+// What an account has on a disk that is away would stay its number's, and somebody else gets that one
+// day.
+void refuse_while_away(const FtpAccount& account) {
+    if (is_away(account.real_home)) throw AccountError(At::user, "its disk is missing");
 }
 
 // --- Unix users ---
@@ -246,6 +253,7 @@ void AccountChanges::create(const std::string& name, const std::string& password
 
 void AccountChanges::move(const FtpAccount& account, const std::string& path) {
     refuse_while_in_use({&account});
+    refuse_while_away(account);
     const Home home = prepare_home(path, account.name);
     const RunResult result = run({"usermod", "-d", path, account.name});
     if (!result.ok()) {
@@ -281,6 +289,7 @@ void AccountChanges::remove(const std::vector<std::string>& names,
     for (const std::string& name : names)
         if (const FtpAccount* account = owners.account(name); account && account->has_unix_user)
             accounts.push_back(account);
+    for (const FtpAccount* account : accounts) refuse_while_away(*account);
     refuse_while_in_use(accounts, bool(end_jobs));
     if (end_jobs) end_jobs();
 
