@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <cstring>
 
 #include "platform/errors.h"
 #include "platform/files.h"
@@ -39,7 +38,9 @@ int port_from(const std::string& text) {
 
 // Bodies wait on the storage volume, whose size fits them. Where that can't be written, the panel
 // still starts and uses the system's temporary folder.
-void prepare_upload_folder() {
+void prepare_upload_folder(const std::string& storage) {
+    // A link to a disk that is away: made there, the folder would pass for the storage.
+    if (lstat_of(storage) && !is_folder(storage)) return;
     try {
         make_folders(real_path(UPLOAD_TMP));
         if (chmod(c_path(UPLOAD_TMP), 0700) != 0) throw_errno(UPLOAD_TMP);
@@ -48,65 +49,13 @@ void prepare_upload_folder() {
     }
 }
 
-constexpr std::string_view DIGITS = "0123456789";
-constexpr std::string_view LOWER = "abcdefghijklmnopqrstuvwxyz";
-constexpr std::string_view LETTERS = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ";
-constexpr std::string_view ALPHANUMERIC =
-    "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789";
-
-bool only(std::string_view text, std::string_view allowed, std::string_view also = "") {
-    return std::all_of(text.begin(), text.end(), [&](char c) {
-        return allowed.find(c) != allowed.npos || also.find(c) != also.npos;
-    });
-}
-
-bool is_label(std::string_view text, size_t most) {
-    return !text.empty() && text.size() <= most && only(text.substr(0, 1), ALPHANUMERIC) &&
-           only(text, ALPHANUMERIC, " ._-");
-}
-
-bool is_email(std::string_view text) {
-    for (size_t i = 0; i < text.size();)
-        if (uint32_t c = decode_utf8(text, i);
-            is_space(c) || (c < 0x80 && strchr("'\"`<>=", int(c))))
-            return false;
-    size_t at = text.find('@');
-    if (at == text.npos || at == 0 || text[0] == '-' || text.find('@', at + 1) != text.npos)
-        return false;
-    std::string_view domain = text.substr(at + 1);
-    return domain.size() > 2 && domain.substr(1, domain.size() - 2).find('.') != domain.npos;
-}
-
-bool is_hostname(std::string_view text) {
-    auto labels = split(text, ".");
-    std::string last = labels.back();
-    labels.pop_back();
-    return text.size() <= 253 && !labels.empty() && last.size() >= 2 && last.size() <= 63 &&
-           only(last, LETTERS) &&
-           std::all_of(labels.begin(), labels.end(), [](const std::string& label) {
-               return !label.empty() && label.size() <= 63 && only(label, ALPHANUMERIC, "-") &&
-                      label.front() != '-' && label.back() != '-';
-           });
-}
-
 }  // namespace
-
-constinit const Pattern USERNAME_RE{[](std::string_view text) {
-    return !text.empty() && text.size() <= 32 && only(text.substr(0, 1), LOWER, "_") &&
-           only(text, LOWER, "0123456789_-");
-}};
-constinit const Pattern FOLDER_RE{[](std::string_view text) { return is_label(text, 64); }};
-constinit const Pattern JOB_NAME_RE{[](std::string_view text) { return is_label(text, 48); }};
-constinit const Pattern EMAIL_RE{is_email};
-constinit const Pattern HOSTNAME_RE{is_hostname};
-constinit const Pattern DS_RE{[](std::string_view text) {
-    return text.size() > 9 && text.starts_with("datastore") && only(text.substr(9), DIGITS);
-}};
 
 void read_environment() {
     INSTALL_DIR = parent_path(real_path("/proc/self/exe"));
     // It may be a link to a larger disk; all paths that are compared with it are real ones.
-    STORAGE_ROOT = real_path(from_environment("ZARN_STORAGE_ROOT", "/storage"));
+    const std::string storage = from_environment("ZARN_STORAGE_ROOT", "/storage");
+    STORAGE_ROOT = real_path(storage);
     DATA_DIR = from_environment("QUENLO_DIR", "/etc/quenlo");
     DB_FILE = join_path(DATA_DIR, "app.db");
     APP_LOG_DIR = join_path(DATA_DIR, "logs");
@@ -124,7 +73,7 @@ void read_environment() {
 
     UPLOAD_TMP = from_environment("ZARN_UPLOAD_TMP", join_path(STORAGE_ROOT, UPLOAD_TMP_NAME));
     JOBS_TMP = from_environment("ZARN_JOBS_TMP", join_path(STORAGE_ROOT, JOBS_TMP_NAME));
-    prepare_upload_folder();
+    prepare_upload_folder(storage);
 
     BIND_HOST = from_environment("ZARN_BIND_HOST", "127.0.0.1");
     BIND_PORT = port_from(from_environment("ZARN_BIND_PORT", "8000"));
