@@ -16,7 +16,7 @@ constexpr const char* DEFAULT_CAST_APP_ID = "CC1AD845";
 constexpr const char* CAST_NS = "urn:x-cast:example.zarnstorage.control";
 
 void load_casts();  // what ran before a restart; once, before the first request
-void drop_casts_of(const std::string& user);  // who is deleted: his TVs get nothing more
+void delete_all_of(const std::string& user);  // his TVs get nothing more
 
 std::string cast_app_id();  // of the receiver application that TVs load
 // The signed-in user's last cast, for pages: vid pos dur live sid name. Null when there is none.
@@ -27,8 +27,8 @@ Response cast_app_id_json();  // GET /cast/app-id
 Response cast_mint();         // POST /cast/mint: subpath
 Response cast_beat();         // POST /cast/beat: JSON, from the TV
 Response cast_state();        // POST /cast/state: vid sid pos dur
-Response cast_stop();         // POST /cast/stop: pos; the place stays
-Response cast_reset();        // POST /cast/reset: why; the place is forgotten
+Response cast_stop();         // POST /cast/stop: vid pos; the place stays
+Response cast_reset();        // POST /cast/reset: vid why; the place is forgotten
 Response cast_log();          // GET /cast/log: any fields, for the log
 
 }  // namespace zarn::media
