@@ -4,7 +4,6 @@
 #include <mutex>
 
 #include "accounts/passwords.h"
-#include "core/constants.h"
 #include "platform/clock.h"
 #include "platform/crypto.h"
 #include "platform/http.h"

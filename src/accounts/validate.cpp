@@ -1,8 +1,8 @@
 #include "accounts/validate.h"
 
 #include <algorithm>
+#include <cstring>
 
-#include "core/constants.h"
 #include "core/texts.h"
 #include "platform/crypto.h"
 #include "platform/text.h"
@@ -12,7 +12,60 @@ namespace {
 
 constexpr size_t MAX_FOLDER_DEPTH = 8;
 
+constexpr std::string_view DIGITS = "0123456789";
+constexpr std::string_view LOWER = "abcdefghijklmnopqrstuvwxyz";
+constexpr std::string_view LETTERS = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ";
+constexpr std::string_view ALPHANUMERIC =
+    "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789";
+
+bool only(std::string_view text, std::string_view allowed, std::string_view also = "") {
+    return std::all_of(text.begin(), text.end(), [&](char c) {
+        return allowed.find(c) != allowed.npos || also.find(c) != also.npos;
+    });
+}
+
+bool is_label(std::string_view text, size_t most) {
+    return !text.empty() && text.size() <= most && only(text.substr(0, 1), ALPHANUMERIC) &&
+           only(text, ALPHANUMERIC, " ._-");
+}
+
+bool is_email(std::string_view text) {
+    for (size_t i = 0; i < text.size();)
+        if (uint32_t c = decode_utf8(text, i);
+            is_space(c) || (c < 0x80 && strchr("'\"`<>=", int(c))))
+            return false;
+    size_t at = text.find('@');
+    if (at == text.npos || at == 0 || text[0] == '-' || text.find('@', at + 1) != text.npos)
+        return false;
+    std::string_view domain = text.substr(at + 1);
+    return domain.size() > 2 && domain.substr(1, domain.size() - 2).find('.') != domain.npos;
+}
+
+bool is_hostname(std::string_view text) {
+    auto labels = split(text, ".");
+    std::string last = labels.back();
+    labels.pop_back();
+    return text.size() <= 253 && !labels.empty() && last.size() >= 2 && last.size() <= 63 &&
+           only(last, LETTERS) &&
+           std::all_of(labels.begin(), labels.end(), [](const std::string& label) {
+               return !label.empty() && label.size() <= 63 && only(label, ALPHANUMERIC, "-") &&
+                      label.front() != '-' && label.back() != '-';
+           });
+}
+
 }  // namespace
+
+constinit const Pattern USERNAME_RE{[](std::string_view text) {
+    return !text.empty() && text.size() <= 32 && only(text.substr(0, 1), LOWER, "_") &&
+           only(text, LOWER, "0123456789_-");
+}};
+constinit const Pattern FOLDER_RE{[](std::string_view text) { return is_label(text, 64); }};
+constinit const Pattern JOB_NAME_RE{[](std::string_view text) { return is_label(text, 48); }};
+constinit const Pattern EMAIL_RE{is_email};
+constinit const Pattern HOSTNAME_RE{is_hostname};
+constinit const Pattern DS_RE{[](std::string_view text) {
+    return text.size() > 9 && text.starts_with("datastore") && only(text.substr(9), DIGITS);
+}};
 
 bool valid_username(std::string_view name) {
     return USERNAME_RE.matches(name);

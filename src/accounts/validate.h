@@ -6,7 +6,29 @@
 #include <string>
 #include <string_view>
 
+#include "platform/fixed_texts.h"
+
 namespace zarn::accounts {
+
+// The form of a whole text, to its last byte: USERNAME_RE.matches(name).
+struct Pattern {
+    bool (*matches)(std::string_view text);
+};
+
+extern const Pattern USERNAME_RE;  // ^[a-z_][a-z0-9_-]{0,31}$
+extern const Pattern FOLDER_RE;    // ^[A-Za-z0-9][A-Za-z0-9 ._-]{0,63}$
+extern const Pattern JOB_NAME_RE;  // ^[A-Za-z0-9][A-Za-z0-9 ._-]{0,47}$
+extern const Pattern EMAIL_RE;     // one "@", a dot inside the domain; no blanks, quotes, <, >, =
+extern const Pattern HOSTNAME_RE;  // labels and dots, 253 characters, a last label of letters
+extern const Pattern DS_RE;        // ^datastore(\d+)$
+
+// The host's own users, which no account may be called.
+inline constexpr TextSet RESERVED_ACCOUNTS{
+    "backup", "ftp",  "irc",   "sync",     "daemon",  "mail",     "lp",   "messagebus",
+    "sys",    "root", "news",  "www-data", "games",   "nobody",   "uucp", "systemd-network",
+    "man",    "sshd", "proxy", "list",     "vovirud", "vovirud2", "bin"};
+
+constexpr int MIN_PASSWORD_LEN = 8;
 
 bool valid_username(std::string_view name);     // of tenants and FTP accounts
 bool valid_folder(std::string_view name);       // one name

@@ -94,7 +94,7 @@ void check_new_account(const std::string& name, const std::string& password) {
     if (!accounts::valid_username(name))
         throw ValueError(
             "Invalid username. Use lowercase letters, digits, _ and - (start with a letter).");
-    if (RESERVED_ACCOUNTS.contains(name))
+    if (accounts::RESERVED_ACCOUNTS.contains(name))
         throw ValueError("'" + name + "' is reserved by the system and cannot be used.");
     if (const auto problem = accounts::password_policy_error(password)) throw ValueError(*problem);
 }

@@ -102,7 +102,7 @@ std::optional<std::string> problem_with(const NewTenant& tenant) {
         return "Invalid tenant name. Use lowercase letters, digits, _ and - (start with a letter).";
     if (auto problem = accounts::password_policy_error(tenant.password)) return problem;
     if (!accounts::valid_email(tenant.email)) return BAD_EMAIL;
-    if (RESERVED_ACCOUNTS.contains(tenant.name))
+    if (accounts::RESERVED_ACCOUNTS.contains(tenant.name))
         return "'" + tenant.name + "' is reserved by the system and cannot be used.";
     if (accounts::is_web_user(tenant.name))
         return "A web user named '" + tenant.name + "' already exists.";

@@ -6,51 +6,10 @@
 #include <cstdint>
 #include <set>
 #include <string>
-#include <string_view>
-#include <utility>
+
+#include "platform/fixed_texts.h"
 
 namespace zarn {
-
-// A fixed list of texts: VIDEO_EXTS.contains(extension).
-template <size_t N>
-struct TextSet {
-    std::string_view items[N];
-    constexpr const std::string_view* begin() const { return items; }
-    constexpr const std::string_view* end() const { return items + N; }
-    constexpr size_t size() const { return N; }
-    constexpr bool contains(std::string_view text) const {
-        for (auto item : items)
-            if (item == text) return true;
-        return false;
-    }
-};
-template <class... Texts>
-TextSet(const Texts&...) -> TextSet<sizeof...(Texts)>;
-
-template <size_t A, size_t B>
-constexpr TextSet<A + B> operator+(const TextSet<A>& first, const TextSet<B>& second) {
-    TextSet<A + B> both{};
-    for (size_t i = 0; i < A + B; i++) both.items[i] = i < A ? first.items[i] : second.items[i - A];
-    return both;
-}
-
-// Fixed pairs, in order: URL_EXT.get("image/png") is ".png", and "" for an unknown name.
-template <size_t N>
-struct TextMap {
-    std::pair<std::string_view, std::string_view> items[N];
-    constexpr auto begin() const { return items; }
-    constexpr auto end() const { return items + N; }
-    constexpr std::string_view get(std::string_view name) const {
-        for (auto& [key, value] : items)
-            if (key == name) return value;
-        return "";
-    }
-};
-
-// The form of a whole text, to its last byte: USERNAME_RE.matches(name).
-struct Pattern {
-    bool (*matches)(std::string_view text);
-};
 
 // --- The environment ---
 
@@ -95,20 +54,7 @@ constexpr const char* UPDATE_MANIFEST_DEFAULT =
 // build.
 extern const char* const UPDATE_PUBKEY_B64;
 
-// --- Names ---
-
-extern const Pattern USERNAME_RE;  // ^[a-z_][a-z0-9_-]{0,31}$
-extern const Pattern FOLDER_RE;    // ^[A-Za-z0-9][A-Za-z0-9 ._-]{0,63}$
-extern const Pattern JOB_NAME_RE;  // ^[A-Za-z0-9][A-Za-z0-9 ._-]{0,47}$
-extern const Pattern EMAIL_RE;     // one "@", a dot inside the domain; no blanks, quotes, <, >, =
-extern const Pattern HOSTNAME_RE;  // labels and dots, 253 characters, a last label of letters
-extern const Pattern DS_RE;        // ^datastore(\d+)$
-
-// The host's own users, which no account may be called.
-inline constexpr TextSet RESERVED_ACCOUNTS{
-    "backup", "ftp",  "irc",   "sync",     "daemon",  "mail",     "lp",   "messagebus",
-    "sys",    "root", "news",  "www-data", "games",   "nobody",   "uucp", "systemd-network",
-    "man",    "sshd", "proxy", "list",     "vovirud", "vovirud2", "bin"};
+// --- The storage ---
 
 constexpr const char* UPLOAD_TMP_NAME = ".zarn-tmp";
 constexpr const char* JOBS_TMP_NAME = ".zarn-jobs";
@@ -117,9 +63,7 @@ inline constexpr TextSet SYSTEM_ENTRIES{"lost+found", ".Trash-0", UPLOAD_TMP_NAM
 
 // --- Limits ---
 
-constexpr int MIN_PASSWORD_LEN = 8;
 constexpr int DEFAULT_QUOTA_GB = 10;
-constexpr int DELETE_SELECTED_MAX = 1000;  // entries of one bulk delete or move
 constexpr int LOGIN_LOG_MAX = 4000;
 constexpr int LOGIN_LOG_MAX_DAYS = 90;
 
@@ -130,6 +74,5 @@ constexpr const char* VSFTPD_CONF = "/etc/vsftpd.conf";
 constexpr const char* NOLOGIN = "/usr/sbin/nologin";
 constexpr const char* JOB_USER = "vovirud";  // runs the scripts of who has no account of his own
 constexpr const char* FSTAB = "/etc/fstab";
-constexpr const char* NTP_CONF = "/etc/openntpd/ntpd.conf";
 
 }  // namespace zarn

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "core/constants.h"
 #include "core/show.h"
 #include "platform/log.h"
 #include "platform/text.h"

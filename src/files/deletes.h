@@ -6,6 +6,8 @@
 
 namespace zarn::files {
 
+constexpr int DELETE_SELECTED_MAX = 1000;  // entries of one bulk delete or move
+
 Response del_file();      // POST /files/delete
 Response del_folder();    // POST /folders/delete
 Response del_selected();  // POST /files/delete-selected

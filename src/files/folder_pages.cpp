@@ -1,8 +1,8 @@
 #include "files/folder_pages.h"
 
 #include "accounts/validate.h"
-#include "core/constants.h"
 #include "core/show.h"
+#include "files/deletes.h"
 #include "files/job_paths.h"
 #include "platform/files.h"
 #include "platform/log.h"

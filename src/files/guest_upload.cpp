@@ -1,6 +1,5 @@
 #include "files/guest_upload.h"
 
-#include "core/constants.h"
 #include "core/show.h"
 #include "files/link_passwords.h"
 #include "files/store.h"

@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "core/constants.h"
+#include "platform/fixed_texts.h"
 #include "platform/http.h"
 
 namespace zarn::files {

@@ -5,7 +5,6 @@
 
 #include "accounts/passwords.h"
 #include "accounts/validate.h"
-#include "core/constants.h"
 #include "core/texts.h"
 #include "platform/text.h"
 #include "web/answers.h"

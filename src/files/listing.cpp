@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "accounts/validate.h"
 #include "core/constants.h"
 #include "core/show.h"
 #include "media/kinds.h"
@@ -136,7 +137,8 @@ class Rows {
         struct stat status {};
         ::lstat(path.c_str(), &status);  // what can't be looked at is there all the same
         const std::string_view kind = item.is_dir ? "dir" : media::file_kind(item.name);
-        const bool datastore = item.is_dir && folder_ == STORAGE_ROOT && DS_RE.matches(item.name);
+        const bool datastore =
+            item.is_dir && folder_ == STORAGE_ROOT && accounts::DS_RE.matches(item.name);
         const bool locked =
             datastore ||
             (item.is_dir && (owners_.is_account_root(path) || owners_.is_tenant_home(path)));

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "accounts/passwords.h"
-#include "core/constants.h"
 #include "core/db.h"
 #include "core/settings.h"
 #include "core/show.h"

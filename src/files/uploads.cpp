@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "accounts/validate.h"
 #include "core/constants.h"
 #include "core/texts.h"
 #include "files/store.h"
@@ -94,7 +95,7 @@ Outcome place(FilePart part) {
         if (std::string clean = storage::secure_filename(each); !clean.empty())
             folders.push_back(clean);
 
-    if (!folders.empty() && base == STORAGE_ROOT && DS_RE.matches(folders[0]))
+    if (!folders.empty() && base == STORAGE_ROOT && accounts::DS_RE.matches(folders[0]))
         return {false, "That name is reserved for storage datastores."};
     const std::string folder = real_path(join_path(base, join(folders, "/")));
     if (!is_within(folder, base)) fail(400);

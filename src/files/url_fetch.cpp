@@ -2,12 +2,12 @@
 
 #include <exception>
 
-#include "core/constants.h"
 #include "core/texts.h"
 #include "files/guest_upload.h"
 #include "files/store.h"
 #include "platform/crypto.h"
 #include "platform/fetch.h"
+#include "platform/fixed_texts.h"
 #include "platform/text.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"

@@ -6,7 +6,7 @@
 #include <array>
 #include <bit>
 
-#include "core/constants.h"
+#include "accounts/validate.h"
 #include "platform/text.h"
 
 namespace zarn::host {
@@ -88,7 +88,7 @@ std::optional<int> addr_family(std::string_view text) {
 }
 
 bool valid_hostname(std::string_view name) {
-    return HOSTNAME_RE.matches(trim(name));
+    return accounts::HOSTNAME_RE.matches(trim(name));
 }
 
 bool valid_host_or_ip(std::string_view text) {

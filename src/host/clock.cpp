@@ -5,11 +5,11 @@
 #include <algorithm>
 #include <future>
 
-#include "core/constants.h"
 #include "core/settings.h"
 #include "core/texts.h"
 #include "platform/clock.h"
 #include "platform/files.h"
+#include "platform/fixed_texts.h"
 #include "platform/log.h"
 #include "platform/process.h"
 #include "platform/sntp.h"

@@ -13,6 +13,8 @@ std::string current_timezone();  // "Europe/Bucharest"; "UTC" when the host does
 // The panel follows it at once. A ValueError for a name that is none, or when the host doesn't.
 void set_system_timezone(const std::string& name);
 
+constexpr const char* NTP_CONF = "/etc/openntpd/ntpd.conf";
+
 struct NtpStatus {
     bool active = false;  // openntpd runs
     bool synced = false;

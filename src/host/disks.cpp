@@ -2,6 +2,7 @@
 
 #include "core/constants.h"
 #include "platform/files.h"
+#include "platform/fixed_texts.h"
 #include "platform/log.h"
 #include "platform/process.h"
 #include "platform/text.h"

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "accounts/users.h"
+#include "core/constants.h"
 #include "core/settings.h"
 #include "host/address_forms.h"
 #include "host/certificates.h"

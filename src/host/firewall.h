@@ -7,7 +7,6 @@
 #include <string>
 #include <vector>
 
-#include "core/constants.h"
 #include "platform/http.h"
 #include "platform/json.h"
 

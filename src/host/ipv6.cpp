@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <memory>
 
-#include "core/constants.h"
 #include "core/settings.h"
 #include "core/texts.h"
 #include "host/address_forms.h"

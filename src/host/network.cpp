@@ -4,7 +4,6 @@
 
 #include <memory>
 
-#include "core/constants.h"
 #include "platform/addresses.h"
 #include "platform/text.h"
 

@@ -4,7 +4,6 @@
 #include <map>
 #include <mutex>
 
-#include "core/constants.h"
 #include "core/db.h"
 #include "platform/clock.h"
 #include "platform/crypto.h"

@@ -1,6 +1,5 @@
 #include "media/kinds.h"
 
-#include "core/constants.h"
 #include "platform/files.h"
 #include "platform/text.h"
 

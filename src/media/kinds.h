@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "core/constants.h"
+#include "platform/fixed_texts.h"
 
 namespace zarn::media {
 

@@ -1,12 +1,12 @@
 #include "media/relay.h"
 
 #include "accounts/links.h"
-#include "core/constants.h"
 #include "media/cast_tokens.h"
 #include "media/stream_urls.h"
 #include "media/streaming.h"
 #include "platform/clock.h"
 #include "platform/fetch.h"
+#include "platform/fixed_texts.h"
 #include "platform/log.h"
 #include "platform/router.h"
 #include "platform/text.h"

@@ -1,6 +1,5 @@
 #include "media/stream_urls.h"
 
-#include "core/constants.h"
 #include "core/settings.h"
 #include "platform/clock.h"
 #include "platform/crypto.h"

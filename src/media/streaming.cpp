@@ -4,7 +4,6 @@
 
 #include "accounts/links.h"
 #include "accounts/users.h"
-#include "core/constants.h"
 #include "core/settings.h"
 #include "core/texts.h"
 #include "media/cast_tokens.h"

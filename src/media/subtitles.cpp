@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "core/constants.h"
 #include "core/show.h"
 #include "media/kinds.h"
 #include "platform/files.h"

@@ -2,7 +2,6 @@
 // names that aren't UTF-8.
 #include "media/tokens.h"
 
-#include "core/constants.h"
 #include "core/settings.h"
 #include "platform/crypto.h"
 #include "platform/text.h"

@@ -144,8 +144,7 @@ std::vector<std::string> Values::all(std::string_view name) const {
     return found;
 }
 
-// --- Session
-// ---------------------------------------------------------------------------------------
+// --- Session ---
 
 void Session::set(std::string_view key, json value) {
     values_[key] = std::move(value);
@@ -204,8 +203,7 @@ std::string Session::seal(std::string_view secret) const {
     return sign_value(secret, "session", kept);
 }
 
-// --- Request
-// ---------------------------------------------------------------------------------------
+// --- Request ---
 
 Request::Request(RequestHead head, BodyReader body)
     : method(std::move(head.method)),
@@ -267,8 +265,7 @@ RequestScope::~RequestScope() {
     current = outer_;
 }
 
-// --- Answers
-// ---------------------------------------------------------------------------------------
+// --- Answers ---
 
 Response::Response(std::string html, int status)
     : status(status),

@@ -4,7 +4,6 @@
 
 #include "accounts/passwords.h"
 #include "accounts/validate.h"
-#include "core/constants.h"
 #include "host/public_dl.h"
 #include "platform/clock.h"
 #include "platform/log.h"
@@ -99,7 +98,7 @@ bool has_vault(const std::string& account) {
 
 Response create_account() {
     const std::string name = lower(web::sent("pwm_user")), password = request().form().get("pw");
-    if (!accounts::valid_username(name) || RESERVED_ACCOUNTS.contains(name))
+    if (!accounts::valid_username(name) || accounts::RESERVED_ACCOUNTS.contains(name))
         return refused(
             "Choose a valid access username (letters, digits, _-; not a reserved name).");
     if (const auto problem = accounts::password_policy_error(password)) return refused(*problem);

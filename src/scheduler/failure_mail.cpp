@@ -6,10 +6,10 @@
 
 #include "accounts/mail.h"
 #include "accounts/users.h"
-#include "core/constants.h"
 #include "core/show.h"
 #include "core/texts.h"
 #include "platform/clock.h"
+#include "platform/fixed_texts.h"
 #include "platform/log.h"
 #include "platform/text.h"
 #include "platform/threads.h"

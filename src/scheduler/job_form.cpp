@@ -4,11 +4,12 @@
 #include <climits>
 
 #include "accounts/users.h"
-#include "core/constants.h"
+#include "accounts/validate.h"
 #include "core/show.h"
 #include "core/texts.h"
 #include "platform/crypto.h"
 #include "platform/files.h"
+#include "platform/fixed_texts.h"
 #include "platform/log.h"
 #include "platform/router.h"
 #include "platform/text.h"
@@ -183,7 +184,7 @@ void read_schedule(Job& job) {
 void read_form(Job& job) {
     const std::string jail = storage::owner_jail(job.owner);
     job.name = sent("name");
-    if (!JOB_NAME_RE.matches(job.name)) throw Refused{t("sch_name_bad")};
+    if (!accounts::JOB_NAME_RE.matches(job.name)) throw Refused{t("sch_name_bad")};
     job.interp = request().form().get("interp");
     if (JOB_INTERPS.get(job.interp).empty()) job.interp = "python3";
     if (request().form().get("kind") == "file")

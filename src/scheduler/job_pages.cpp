@@ -1,7 +1,6 @@
 #include "scheduler/job_pages.h"
 
 #include "accounts/users.h"
-#include "core/constants.h"
 #include "core/settings.h"
 #include "core/show.h"
 #include "core/texts.h"

@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include "core/constants.h"
 #include "core/db.h"
+#include "platform/fixed_texts.h"
 
 namespace zarn::scheduler {
 

@@ -5,7 +5,6 @@
 #include <thread>
 
 #include "accounts/users.h"
-#include "core/constants.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/log.h"

@@ -1,6 +1,5 @@
 #include "scheduler/run_pages.h"
 
-#include "core/constants.h"
 #include "core/show.h"
 #include "platform/files.h"
 #include "platform/text.h"

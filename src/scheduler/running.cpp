@@ -6,7 +6,6 @@
 #include <map>
 #include <mutex>
 
-#include "core/constants.h"
 #include "platform/log.h"
 #include "scheduler/units.h"
 

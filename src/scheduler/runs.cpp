@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "core/constants.h"
 #include "core/db.h"
+#include "platform/fixed_texts.h"
 #include "platform/text.h"
 #include "scheduler/switches.h"
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "core/constants.h"
 #include "core/settings.h"
 #include "platform/text.h"
 

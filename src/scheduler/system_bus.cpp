@@ -1,7 +1,6 @@
 // The service manager takes orders over the system message bus: without it no job can start.
 #include <exception>
 
-#include "core/constants.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/process.h"

@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "core/constants.h"
 #include "core/settings.h"
 #include "core/texts.h"
 #include "platform/http.h"

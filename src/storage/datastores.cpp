@@ -11,6 +11,7 @@
 #include <optional>
 
 #include "accounts/users.h"
+#include "accounts/validate.h"
 #include "core/constants.h"
 #include "platform/files.h"
 #include "platform/text.h"
@@ -46,7 +47,7 @@ int64_t number_of(const Datastore& store) {
 }  // namespace
 
 bool is_datastore_name(std::string_view name) {
-    return DS_RE.matches(name);
+    return accounts::DS_RE.matches(name);
 }
 
 bool is_datastore_path(std::string_view path) {

@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <climits>
 
-#include "core/constants.h"
 #include "platform/log.h"
 #include "storage/datastores.h"
 #include "storage/groups.h"

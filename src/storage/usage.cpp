@@ -23,7 +23,7 @@ struct Known {
     TreeSize found;
     double started = std::numeric_limits<double>::lowest();  // the count that found it
     double took = 0;                                         // its share of that count
-    TreeSize stored;         // by the panel, ever; less what it removed
+    TreeSize stored;         // what the panel has stored since it started, without what it removed
     TreeSize before, after;  // the same when that count began and when it ended
     double changed = 0;      // what was found earlier is wrong
     double asked = 0;        // by anybody, last

@@ -8,7 +8,6 @@
 
 #include <memory>
 
-#include "core/constants.h"
 #include "platform/crypto.h"
 #include "platform/text.h"
 

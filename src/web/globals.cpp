@@ -1,6 +1,7 @@
 #include "web/globals.h"
 
 #include "accounts/users.h"
+#include "accounts/validate.h"
 #include "core/constants.h"
 #include "core/embedded.h"
 #include "core/settings.h"
@@ -76,7 +77,7 @@ void add_globals(Templates& to) {
     to.add_function("is_admin", plain(accounts::is_admin));
     to.add_function("demo_mode", plain(demo_mode));
     to.add_value("DEFAULT_QUOTA_GB", DEFAULT_QUOTA_GB);
-    to.add_value("MIN_PASSWORD_LEN", MIN_PASSWORD_LEN);
+    to.add_value("MIN_PASSWORD_LEN", accounts::MIN_PASSWORD_LEN);
     to.add_function("csrf_token", plain(csrf_token));
     to.add_function("my_email", plain(my_email));
     to.add_function("session_timeout_on", plain(session_timeout_enabled));

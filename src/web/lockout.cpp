@@ -4,7 +4,6 @@
 #include <array>
 #include <functional>
 
-#include "core/constants.h"
 #include "platform/clock.h"
 #include "web/login_log.h"
 

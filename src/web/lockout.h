@@ -41,7 +41,7 @@ void login_record_fail(const std::string& key);
 void login_record_ok(const std::string& key);
 int login_admit(const std::vector<std::string>& keys);
 
-// Somebody at a door ("" for the sign-in) who claims a name. Failures lock his network. Since a
+// Somebody who says who he is at the sign-in (door "") or another form that takes a password. Failures lock his network. Since a
 // success of his own clears that, they also lock this name for his network, and only a success with
 // that name clears it.
 class Claim {

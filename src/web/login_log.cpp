@@ -8,6 +8,7 @@
 #include "core/constants.h"
 #include "core/db.h"
 #include "platform/clock.h"
+#include "platform/fixed_texts.h"
 #include "platform/http.h"
 #include "platform/log.h"
 

@@ -4,6 +4,7 @@
 #include "accounts/passwords.h"
 #include "core/constants.h"
 #include "core/register.h"
+#include "host/clock.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/process.h"
@@ -205,15 +206,15 @@ TEST(Settings, AHangingHostTakesNothingFromThePage) {
     EXPECT_EQ(save(admin, {{"form", "cast"}, {"cast_app_id", "X"}}), "Cast settings saved.");
 
     // A file that nobody can read to its end.
-    make_folders(parent_path(NTP_CONF));
-    remove_file(NTP_CONF);
-    ASSERT_EQ(mkfifo(NTP_CONF, 0600), 0);
+    make_folders(parent_path(host::NTP_CONF));
+    remove_file(host::NTP_CONF);
+    ASSERT_EQ(mkfifo(host::NTP_CONF, 0600), 0);
     before = steady_now();
     const auto page = admin.get("/settings");
     EXPECT_LT(steady_now() - before, usual + 10);
     EXPECT_EQ(missing(page), (std::vector<std::string>{"timezone", "ntpsync", "ntp"}));
     EXPECT_TRUE(page.has("This part can&#39;t be read right now."));
-    remove_file(NTP_CONF);
+    remove_file(host::NTP_CONF);
 }
 
 TEST(Settings, ValuesOfTheWrongKindCanBeReplaced) {

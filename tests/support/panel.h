@@ -1,8 +1,8 @@
 // The real panel on throw-away folders, and a browser-like client for it.
 //
-//     Panel panel;                                   // one administrator, "admin", who owes
-//     nothing Client admin = panel.signed_in("admin"); EXPECT_EQ(admin.post("/folders/create",
-//     {{"folder", "x"}}).status, 302);
+//     Panel panel;  // one administrator, "admin", who owes nothing
+//     Client admin = panel.signed_in("admin");
+//     EXPECT_EQ(admin.said(admin.post("/folders/create", {{"folder", "x"}})), "Folder 'x' created.");
 //
 // Tests run as root on a private host (scripts/private-host), so accounts that the panel creates
 // are real and leave no trace.
