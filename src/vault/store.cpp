@@ -97,6 +97,7 @@ Response vault_delete(const std::string& bid) {
     check_id(bid);
     const std::string path = vault->blob(bid);
     const auto status = lstat_of(path);
+    std::string name;
     vault->update_index([&](json_object& index) {
         // Before the new index is written: that may need the room. And what is still listed can be
         // deleted again, but a file that no index names would stay for ever.
@@ -106,8 +107,10 @@ Response vault_delete(const std::string& bid) {
         } catch (const OsError& error) {
             log_warning("a deleted vault file stayed on the disk: %s", error);
         }
+        name = text_of(member(member(index, bid), "name"));
         remove_member(index, bid);
     });
+    if (!name.empty()) flash(fill(t("vault_deleted"), {{"name", name}}));
     return redirect(url_for("vault_page"));
 }
 
