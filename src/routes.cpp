@@ -78,7 +78,7 @@ std::vector<Route> routes() {
         {"/update", GET, {login_required}, "update_page", handler(update::update_page), OWES_UPDATE},
         {"/update/skip", POST, {login_required}, "update_skip", handler(update::update_skip), OWES_UPDATE},
         {"/update/apply", POST, {login_required}, "update_apply", handler(update::update_apply), OWES_UPDATE},
-        {"/update/status", GET, {login_required}, "update_status", handler(update::update_status), OWES_UPDATE},
+        {"/update/status", GET, {login_required}, "update_status", handler(update::update_status), OWES_ANYTHING},
         {"/settings/fw/confirm", GET, {login_required}, "fw_confirm_route", handler(host::fw_confirm_route), OWES_UPDATE},
         {"/net/confirm", GET, {}, "net_confirm_route", handler(host::net_confirm_route), OWES_UPDATE},
         {"/healthz", GET, {}, "healthz", handler(web::healthz)},

@@ -75,6 +75,7 @@ inline constexpr SettingInfo SETTINGS[] = {
     {"update_url",              0,    0,    0, "its package,"},
     {"update_sha256",           0,    0,    0, "the sum of that,"},
     {"update_mandatory",        0,    0,    1, "and whether administrators have to install it"},
+    {"update_tried",            0,    0,    0, "the last one that didn't come into place here"},
     {"update_applied_max",      0,    0,    0, "the newest version that ever ran here"},
 };
 // clang-format on

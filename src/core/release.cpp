@@ -29,7 +29,11 @@ bool update_available() {
 }
 
 bool update_mandatory() {
-    return update_available() && CONFIG.on("update_mandatory");
+    return update_available() && CONFIG.on("update_mandatory") && !update_tried();
+}
+
+bool update_tried() {
+    return update_available() && CONFIG.text("update_tried") == CONFIG.text("update_latest");
 }
 
 }  // namespace zarn

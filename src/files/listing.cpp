@@ -77,59 +77,20 @@ std::vector<Item> items_of(const std::string& folder, size_t most, size_t& left_
     return items;
 }
 
-// The subtitles of a folder. A film takes all that begin with its own name: "Alien.en.srt" goes
-// with "Alien.mkv".
-class Subtitles {
-  public:
-    Subtitles(const std::string& folder, const std::vector<Item>& items) : folder_(folder) {
-        for (const Item& item : items)
-            if (!item.is_dir && media::SUB_EXTS.contains(media::extension_of(item.name)) &&
-                is_file(join_path(folder, item.name)))
-                files_.push_back({split_extension(item.name).first, item.name, files_.size()});
-        std::sort(files_.begin(), files_.end(),
-                  [](const File& a, const File& b) { return a.stem < b.stem; });
-    }
-
-    json_array of(const std::string& film, const std::string& user) {
-        auto file =
-            std::lower_bound(files_.begin(), files_.end(), film,
-                             [](const File& a, const std::string& b) { return a.stem < b; });
-        std::vector<const File*> found;
-        for (; file != files_.end() && file->stem.starts_with(film) && left_; ++file, left_--)
-            found.push_back(&*file);
-        std::sort(found.begin(), found.end(),
-                  [](const File* a, const File* b) { return a->position < b->position; });
-        json_array records;
-        for (const File* one : found) records.push_back(record(*one, film.size(), user));
-        return records;
-    }
-
-  private:
-    struct File {
-        std::string stem, name;
-        size_t position;
-    };
-
-    json record(const File& file, size_t film_length, const std::string& user) const {
-        const media::SubtitleName shown = media::subtitle_name(file.stem.substr(film_length));
-        const std::string token =
-            media::make_media_token(real_path(join_path(folder_, file.name)), user);
-        return {{"label", shown.label},
-                {"lang", shown.lang},
-                {"url", url_for("subtitle", {{"token", token}})}};
-    }
-
-    std::string folder_;
-    std::vector<File> files_;
-    // In one listing: names can be made so that thousands of films go with thousands of files each.
-    size_t left_ = 10'000;
-};
+std::vector<std::string> file_names(const std::vector<Item>& items) {
+    std::vector<std::string> names;
+    for (const Item& item : items)
+        if (!item.is_dir) names.push_back(item.name);
+    return names;
+}
 
 // Makes the rows of one folder.
 class Rows {
   public:
     Rows(const std::string& folder, const std::vector<Item>& items)
-        : folder_(folder), below_(storage::rel_path(folder)), subtitles_(folder, items) {}
+        : folder_(folder),
+          below_(storage::rel_path(folder)),
+          subtitles_(folder, file_names(items)) {}
 
     json row(const Item& item) {
         const std::string path = join_path(folder_, item.name);
@@ -164,6 +125,11 @@ class Rows {
     }
 
     json film(const std::string& name, const std::string& path, const std::string& relative) {
+        json_array subs;
+        for (const media::Subtitle& one : subtitles_.of(name))
+            subs.push_back({{"label", one.label},
+                            {"lang", one.lang},
+                            {"url", media_url("subtitle", one.path)}});
         const std::string type = guess_type(name);
         return {{"name", disp(name)},
                 {"mime", type.empty() ? "video/mp4" : type},
@@ -171,13 +137,13 @@ class Rows {
                 {"castable", media::is_castable(name)},
                 {"subpath", storage::path_token(relative)},
                 {"vid", media::media_id(path)},
-                {"subs", subtitles_.of(split_extension(name).first, user_)}};
+                {"subs", subs}};
     }
 
     const std::string folder_, below_;
     const std::string user_ = session().text("user");
     const storage::Owners owners_;
-    Subtitles subtitles_;
+    media::Subtitles subtitles_;
 };
 
 }  // namespace

@@ -19,9 +19,6 @@ namespace zarn::host {
 namespace {
 
 using std::chrono::seconds;
-using Outcome = std::pair<bool, std::string>;
-
-constexpr const char* ONLY_THERE = "Storage management is only available on the appliance.";
 
 bool has_tool(const std::string& name) {
     return !find_program(name).empty() || !find_program("/sbin/" + name).empty() ||
@@ -110,6 +107,8 @@ void reload_units() {
 
 std::string format_and_mount(const Disk& disk) {
     fstab_read();  // before the drive is touched
+    // The new one's mount point would end up below the absent disk's.
+    if (storage::is_away(STORAGE_ROOT)) throw ValueError("The disk of the storage is missing.");
     const std::string name = next_datastore_name(), mount = join_path(STORAGE_ROOT, name);
     const std::string partition = new_partition(disk.path);
     if (partition.empty()) throw ValueError("Could not find the new partition after formatting.");
@@ -129,9 +128,11 @@ std::string format_and_mount(const Disk& disk) {
 }
 
 // The drive, if it may be erased.
-Disk free_disk(const std::string& device) {
+Disk free_disk(const std::string& device, const std::string& id) {
     for (const Disk& disk : list_block_disks()) {
         if (disk.path != device) continue;
+        if (!id.empty() && id != disk.id)
+            throw ValueError(format("%s has changed since. Look at it again.", device));
         if (disk.status != "data" && disk.status != "available")
             throw ValueError(format("That drive cannot be added (%s).", disk.status));
         if (disk.readonly) throw ValueError("That drive is read-only.");
@@ -155,41 +156,60 @@ std::string detach(const std::string& name) {
     return name + " detached. The disk and its data were left untouched.";
 }
 
-// One drive at a time. `work` returns what went well, or refuses with a ValueError.
-Outcome alone(const char* what, const std::function<std::string()>& work) {
+// One drive at a time, and only on the appliance.
+std::string alone(const char* what, const std::function<std::string()>& work) {
+    if (!datastores_enabled())
+        throw ValueError("Storage management is only available on the appliance.");
     static std::mutex lock;
     std::lock_guard hold(lock);
     try {
-        return {true, work()};
-    } catch (const ValueError& refusal) {
-        return {false, refusal.what()};
+        return work();
+    } catch (const ValueError&) {
+        throw;
     } catch (const std::exception& error) {
         log_exception("datastore %s failed", what);
-        return {false, format("Unexpected error: %s", error)};
+        throw ValueError(format("Unexpected error: %s", error));
     }
 }
 
 }  // namespace
 
 bool datastores_enabled() {
-    return geteuid() == 0 && STORAGE_ROOT == "/storage";
+    return geteuid() == 0 && STORAGE_ROOT == real_path("/storage");  // perhaps a link
 }
 
-Outcome add_datastore(const std::string& device) {
-    if (!datastores_enabled()) return {false, ONLY_THERE};
-    for (const char* tool : {"sfdisk", "mkfs.ext4", "blkid", "wipefs", "chattr"})
-        if (!has_tool(tool)) return {false, format("Required tool missing: %s", tool)};
-    return alone("add", [&] { return format_and_mount(free_disk(device)); });
+std::string add_datastore(const std::string& device, const std::string& id) {
+    return alone("add", [&] {
+        for (const char* tool : {"sfdisk", "mkfs.ext4", "blkid", "wipefs", "chattr"})
+            if (!has_tool(tool)) throw ValueError(format("Required tool missing: %s", tool));
+        return format_and_mount(free_disk(device, id));
+    });
 }
 
-Outcome remove_datastore(const std::string& name) {
-    if (!datastores_enabled()) return {false, ONLY_THERE};
-    if (!storage::is_datastore_name(name)) return {false, "Invalid datastore name."};
-    return alone("remove", [&] { return detach(name); });
+std::string remove_datastore(const std::string& name) {
+    return alone("remove", [&] {
+        if (!storage::is_datastore_name(name)) throw ValueError("Invalid datastore name.");
+        return detach(name);
+    });
+}
+
+void mount_returned_disks() {
+    alone("mount", [] {
+        std::string failures;
+        for (const Disk& disk : list_block_disks()) {
+            if (disk.status != "unmounted") continue;
+            const auto mounted = disk_priv({"mount", disk.place}, "", seconds(60));
+            if (!mounted.ok())
+                failures += format("Could not mount %s: %s\n", disk.place, said(mounted, 180));
+        }
+        if (!failures.empty()) throw ValueError(trim(failures));
+        return "";
+    });
 }
 
 void reconcile_datastores_boot() {
-    if (!datastores_enabled()) return;
+    // With the storage's own disk away, their mount points are away with it.
+    if (!datastores_enabled() || storage::is_away(STORAGE_ROOT)) return;
     for (const auto& store : storage::configured_datastores()) {
         try {
             make_folders(store.mount);

@@ -1,11 +1,15 @@
 #include "host/disks.h"
 
+#include <algorithm>
+
 #include "core/constants.h"
+#include "platform/crypto.h"
 #include "platform/files.h"
 #include "platform/fixed_texts.h"
 #include "platform/log.h"
 #include "platform/process.h"
 #include "platform/text.h"
+#include "storage/datastores.h"
 
 namespace zarn::host {
 namespace {
@@ -30,38 +34,101 @@ json_array block_devices(const std::vector<std::string>& command) {
     }
 }
 
-void add_mount_points(const json& device, std::vector<std::string>& found) {
-    if (const std::string mount = text_of(member(device, "mountpoint")); !mount.empty())
-        found.push_back(mount);
+// The drive itself, its partitions, and what lies in them.
+void add_devices(const json& device, std::vector<const json*>& found) {
+    found.push_back(&device);
     if (const json& children = member(device, "children"); children.is_array())
-        for (const json& child : children.get_array()) add_mount_points(child, found);
+        for (const json& child : children.get_array()) add_devices(child, found);
 }
 
-void set_status(Disk& disk, const json& device) {
-    std::vector<std::string> mounts;
-    add_mount_points(device, mounts);
-    const std::string content = text_of(member(device, "fstype"));
-    bool system = content == "swap";
-    for (const std::string& mount : mounts) {
+std::vector<const json*> devices_of(const json& drive) {
+    std::vector<const json*> found;
+    add_devices(drive, found);
+    return found;
+}
+
+// The path of what the host's table calls UUID=... or LABEL=...; unchanged when it isn't there.
+std::string device_named(const std::string& name) {
+    if (name.starts_with('/')) return real_path(name);
+    if (name.find('=') == name.npos) return name;  // of the network, or of the system itself
+    const auto found = run({"findfs", name}, {.timeout = std::chrono::seconds(10)});
+    return found.ok() ? real_path(trim(found.out)) : name;
+}
+
+bool is_on(const json& drive, const std::string& name) {
+    return std::ranges::any_of(devices_of(drive), [&](const json* device) {
+        return real_path(text_of(member(*device, "path"))) == name;
+    });
+}
+
+// Holds a piece of something larger that isn't running, so that nobody sees what is on it.
+bool is_idle_part(const json& drive) {
+    return std::ranges::any_of(devices_of(drive), [](const json* device) {
+        const std::string content = text_of(member(*device, "fstype"));
+        return (content.ends_with("_member") || content == "crypto_LUKS") &&
+               !truthy(member(*device, "children"));
+    });
+}
+
+// What the host's table would mount from a drive that shows nowhere.
+std::string missing_place(const json_array& drives, const std::vector<storage::Mount>& table) {
+    for (const storage::Mount& entry : table) {
+        const bool is_device =
+            entry.device.starts_with("/dev/") || entry.device.find('=') != std::string::npos;
+        if (is_device && !entry.mounted && !entry.point.empty() &&
+            std::ranges::none_of(drives,
+                                 [&](const json& drive) { return is_on(drive, entry.device); }))
+            return entry.point;
+    }
+    return "";
+}
+
+void set_status(Disk& disk, const json& drive, const json_array& drives,
+                const std::vector<storage::Mount>& table) {
+    const std::string content = text_of(member(drive, "fstype"));
+    bool system = content == "swap", mounted = false;
+    for (const json* device : devices_of(drive)) {
+        const std::string mount = text_of(member(*device, "mountpoint"));
         system |= SYSTEM_MOUNTS.contains(mount);
+        mounted |= !mount.empty();
         if (disk.datastore.empty() && mount.starts_with(join_path(STORAGE_ROOT, "datastore")))
             disk.datastore = base_name(mount);
     }
+    const auto named = std::ranges::find_if(
+        table, [&](const storage::Mount& entry) { return is_on(drive, entry.device); });
+    if (named != table.end()) {
+        system |= named->point.empty();
+        mounted |= named->mounted || !named->automatic;  // somebody mounts it when he needs it
+    }
+    const std::string missing = is_idle_part(drive) ? missing_place(drives, table) : "";
+    disk.place = named != table.end() ? named->point : missing;
+    disk.status = system                                                  ? "system"
+                  : !disk.datastore.empty()                               ? "datastore"
+                  : mounted                                               ? "busy"
+                  : named != table.end()                                  ? "unmounted"
+                  : !missing.empty()                                      ? "part"
+                  : truthy(member(drive, "children")) || !content.empty() ? "data"
+                                                                          : "available";
     if (system) disk.datastore.clear();
-    disk.status = system                                                   ? "system"
-                  : !disk.datastore.empty()                                ? "datastore"
-                  : !mounts.empty()                                        ? "busy"
-                  : truthy(member(device, "children")) || !content.empty() ? "data"
-                                                                           : "available";
 }
 
 }  // namespace
 
 std::vector<Disk> list_block_disks() {
     std::vector<Disk> disks;
-    for (const json& device : block_devices({"lsblk", "-J", "-b", "-o",
-                                             "NAME,PATH,TYPE,SIZE,MODEL,MOUNTPOINT,FSTYPE,RM,RO,"
-                                             "TRAN"})) {
+    const json_array devices =
+        block_devices({"lsblk", "-J", "-b", "-o",
+                       "NAME,PATH,TYPE,SIZE,MODEL,MOUNTPOINT,FSTYPE,RM,RO,TRAN,SERIAL,UUID,LABEL,"
+                       "PARTUUID,PARTLABEL"});
+    auto table = storage::mount_table();
+    try {
+        if (!devices.empty())
+            for (storage::Mount& entry : table) entry.device = device_named(entry.device);
+    } catch (const std::exception& error) {  // then none is shown: it could be the customers'
+        log_warning("disks: %s", error);
+        return {};
+    }
+    for (const json& device : devices) {
         const std::string name = text_of(member(device, "name"));
         if (text_of(member(device, "type")) != "disk") continue;
         if (name.starts_with("loop") || name.starts_with("zram") || name.starts_with("sr") ||
@@ -71,6 +138,7 @@ std::vector<Disk> list_block_disks() {
         std::string tran = text_of(member(device, "tran"));
         for (char& c : tran) c = char(toupper(c));
         Disk disk{.path = text_of(member(device, "path")),
+                  .id = hex(sha256(dump_json(device))).substr(0, 16),
                   .size = uint64_t(size.is_string() ? parse_int(text_of(size)).value_or(0)
                                                     : int_of(size)),
                   .model = trim(text_of(member(device, "model"))),
@@ -78,7 +146,7 @@ std::vector<Disk> list_block_disks() {
                   .removable = truthy(member(device, "rm")),
                   .readonly = truthy(member(device, "ro"))};
         if (disk.path.empty()) disk.path = "/dev/" + name;
-        set_status(disk, device);
+        set_status(disk, device, devices, table);
         disks.push_back(std::move(disk));
     }
     return disks;

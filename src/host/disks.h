@@ -3,7 +3,6 @@
 #pragma once
 
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "platform/http.h"
@@ -11,21 +10,32 @@
 namespace zarn::host {
 
 struct Disk {
-    std::string path;  // "/dev/sdb"
+    std::string path;  // "/dev/sdb", which can be another drive tomorrow
+    std::string id;    // another one as soon as anything about the drive or on it has changed
     uint64_t size = 0;
     std::string model, tran;  // "" when unknown; "SATA"
     bool removable = false, readonly = false;
-    // "system", "datastore", "busy" (mounted elsewhere), "data" (holds something), "available"
+    // "system"
+    // "datastore"
+    // "busy": in use elsewhere
+    // "unmounted": the host's file-system table has a `place` for it
+    // "part": of a RAID or the like that isn't running, perhaps of the one missing at `place`
+    // "data": holds something else
+    // "available"
     std::string status;
     std::string datastore;  // its name, where it is one
+    std::string place;
 };
 std::vector<Disk> list_block_disks();                    // whole drives
 std::string first_partition(const std::string& device);  // "/dev/sdb1"; "" when none shows
 
 bool datastores_enabled();
-// Erases a drive and mounts it as the next datastore. True or false, and what to tell the user.
-std::pair<bool, std::string> add_datastore(const std::string& device);
-std::pair<bool, std::string> remove_datastore(const std::string& name);  // its data stays
+// These refuse with a ValueError. The first two return what to tell the user.
+//
+// Erases a drive and mounts it as the next datastore. With `id` only if it is still that one.
+std::string add_datastore(const std::string& device, const std::string& id = "");
+std::string remove_datastore(const std::string& name);  // its data stays
+void mount_returned_disks();  // those that the host should have mounted by itself
 // Guards the mount points of missing drives, so that nothing is written to the system's own disk.
 void reconcile_datastores_boot();
 

@@ -1,3 +1,6 @@
+#include <functional>
+#include <set>
+
 #include "accounts/users.h"
 #include "core/show.h"
 #include "core/texts.h"
@@ -38,8 +41,12 @@ size_t rescan_disk_buses() {
     return adapters;
 }
 
-Response back_with(const std::pair<bool, std::string>& outcome) {
-    flash(outcome.second, outcome.first ? "ok" : "err");
+Response back_with(const std::function<std::string()>& work) {
+    try {
+        flash(work());
+    } catch (const ValueError& refusal) {
+        flash(refusal.what(), "err");
+    }
     return redirect(url_for("disks"));
 }
 
@@ -48,21 +55,27 @@ Response back_with(const std::pair<bool, std::string>& outcome) {
 Response disks() {
     administrators_only();
     json_array drives, stores;
-    for (const Disk& disk : list_block_disks())
+    std::set<std::string> unmounted;
+    for (const Disk& disk : list_block_disks()) {
+        if (disk.status == "unmounted") unmounted.insert(disk.place);
         drives.push_back({{"path", disk.path},
+                          {"id", disk.id},
                           {"size_h", human(disk.size)},
                           {"model", disk.model.empty() ? "—" : disk.model},
                           {"tran", disk.tran},
                           {"removable", disk.removable},
                           {"readonly", disk.readonly},
                           {"status", disk.status},
-                          {"datastore", disk.datastore}});
+                          {"datastore", disk.datastore},
+                          {"place", disk.place}});
+    }
     for (const auto& store : storage::configured_datastores())
         stores.push_back(
             {{"name", store.name},
              {"mount", store.mount},
              {"device", store.device.empty() ? store.spec : store.device},
              {"online", store.online},
+             {"there", unmounted.contains(store.mount)},
              {"used_h", human(store.used)},
              {"total_h", human(store.total)},
              {"pct", store.total ? 100.0 * double(store.used) / double(store.total) : 0.0}});
@@ -72,22 +85,22 @@ Response disks() {
 
 Response disks_rescan() {
     administrators_only();
-    if (datastores_enabled()) {
-        const size_t adapters = rescan_disk_buses();
-        flash(t("disks_rescanned"));
-        log_info("disks: rescanned %d bus(es)", adapters);
-    }
-    return redirect(url_for("disks"));
+    if (!datastores_enabled()) return redirect(url_for("disks"));
+    return back_with([] {
+        log_info("disks: rescanned %d bus(es)", rescan_disk_buses());
+        mount_returned_disks();
+        return t("disks_rescanned");
+    });
 }
 
 Response disks_add() {
     administrators_only();
-    return back_with(add_datastore(sent("dev")));
+    return back_with([] { return add_datastore(sent("dev"), sent("id")); });
 }
 
 Response disks_remove() {
     administrators_only();
-    return back_with(remove_datastore(sent("name")));
+    return back_with([] { return remove_datastore(sent("name")); });
 }
 
 }  // namespace zarn::host

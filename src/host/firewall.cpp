@@ -87,7 +87,9 @@ void go_back(const Rules& before) {
     try {
         if (before.v6 && has_v6()) load_v6(whole(*before.v6, open.v6));
     } catch (const ValueError&) {
-        refusal = std::current_exception();
+        // Without IPv6 that may fail here, too, unless it leaves a list for the day when there is.
+        if (needs_ipv6_rules() || input_policy(rules_in_force().v6.value_or("")) == "DROP")
+            refusal = std::current_exception();
     }
     if (before.v4 && has_v4()) load_v4(whole(*before.v4, open.v4));
     if (refusal) std::rethrow_exception(refusal);

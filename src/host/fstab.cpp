@@ -14,7 +14,8 @@ std::vector<std::string> lines_without(const std::string& mount) {
     std::vector<std::string> kept;
     for (const std::string& line : fstab_read()) {
         const auto fields = split_words(line);
-        if (fields.size() < 2 || fields[1] != mount)
+        // Perhaps written while the storage was no link yet.
+        if (fields.size() < 2 || !fields[1].starts_with('/') || real_path(fields[1]) != mount)
             kept.push_back(line);
         else if (!kept.empty() && trim(kept.back()) == MARK)
             kept.pop_back();

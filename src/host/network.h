@@ -41,8 +41,9 @@ std::string net_render(const NetConfig& config);  // the text of NET_CONF
 // changed. A change that still waits for its confirmation is replaced: reverting always leads back to
 // what was confirmed last.
 std::string net_apply_with_deadman(const NetConfig& config);
-// What the timer does; nothing for a change that is over. False when the files can't be written.
+// What the timer does. False for a change that is over; an OsError when the files can't be written.
 bool net_revert(const std::string& token);
+// False for a change that is over, and as long as the old address still answers.
 bool net_confirm(const std::string& token);
 
 Response net_confirm_route();  // GET /net/confirm, without signing in

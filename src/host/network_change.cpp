@@ -21,8 +21,9 @@ namespace zarn::host {
 namespace {
 
 struct Change {
-    std::mutex lock;    // also over the files
-    std::string token;  // of the one whose timer runs
+    std::mutex lock;                // also over the files
+    std::string token;              // of the one whose timer runs
+    bool old_address_gone = false;  // before, a confirmation would only tell that it still answers
 } change;
 
 json read_marker() {
@@ -84,19 +85,21 @@ void write_resolv_conf(const std::string& dns) {
 
 // Waits for each step, but not for ever: a network without an answer keeps its restart busy for
 // minutes.
-void attempt(const std::vector<std::string>& command) {
+bool attempt(const std::vector<std::string>& command) {
     try {
         const auto result = run(command, {.timeout = std::chrono::minutes(1)});
-        if (!result.ok()) log_warning("network: restart failed: %s", trim(result.err));
+        if (result.ok()) return true;
+        log_warning("network: restart failed: %s", trim(result.err));
     } catch (const std::exception& error) {
         log_warning("network: restart failed: %s", error);
     }
+    return false;
 }
 
 // ifupdown takes an interface down by its new settings, and so leaves behind what the former ones
 // brought up: an address that would confirm a change which has none of its own, or a DHCP client
 // that takes the new address away when its lease ends. Both go first.
-void restart_network(const std::string& iface) {
+void restart_network(const std::string& iface, const std::string& token = "") {
     static std::mutex& one_at_a_time = *new std::mutex;
     std::lock_guard hold(one_at_a_time);
     std::string unit = iface;
@@ -105,7 +108,10 @@ void restart_network(const std::string& iface) {
     } catch (const OsError&) {  // most names are the same
     }
     attempt({"systemctl", "stop", format("ifup@%s.service", unit)});
-    attempt({"ip", "-4", "addr", "flush", "dev", iface});
+    if (attempt({"ip", "-4", "addr", "flush", "dev", iface})) {
+        std::lock_guard hold_change(change.lock);
+        if (token == change.token) change.old_address_gone = true;
+    }
     attempt({"systemctl", "restart", "networking"});
     attempt({"ifup", iface});  // the restart leaves out what it hadn't started itself
 }
@@ -132,12 +138,31 @@ void go_back(const json& marker) {
         attempt({"ip", "route", "replace", "default", "via", gateway, "dev", iface});
 }
 
+// Somebody may be locked out: again, until it works.
+void revert_for_sure(const std::string& token) {
+    for (;; std::this_thread::sleep_for(std::chrono::seconds(10))) {
+        try {
+            if (net_revert(token))
+                log_warning("network: no confirmation within %ds — reverted", NET_REVERT_SECS);
+            return;
+        } catch (const OsError& error) {
+            log_warning("network: revert write failed: %s", error);
+        }
+    }
+}
+
 void in_background(const std::string& name, std::chrono::milliseconds after,
                    std::function<void()> work) {
     start_thread(name, [after, work = std::move(work)] {
         std::this_thread::sleep_for(after);
         work();
     });
+}
+
+// Counts later, when the old address is gone.
+bool comes_too_early(const std::string& token) {
+    std::lock_guard hold(change.lock);
+    return !token.empty() && same_secret(token, change.token);
 }
 
 }  // namespace
@@ -179,14 +204,13 @@ std::string net_apply_with_deadman(const NetConfig& config) {
         }
         write_resolv_conf(config.dns);
         change.token = token;
+        change.old_address_gone = false;
     }
-    in_background("net-revert", std::chrono::seconds(NET_REVERT_SECS), [token] {
-        // Somebody may be locked out: again, until it works.
-        while (!net_revert(token)) std::this_thread::sleep_for(std::chrono::seconds(10));
-    });
+    in_background("net-revert", std::chrono::seconds(NET_REVERT_SECS),
+                  [token] { revert_for_sure(token); });
     // The answer to whoever asked for it leaves over the old address.
     in_background("net-apply", std::chrono::milliseconds(1300),
-                  [iface = config.iface] { restart_network(iface); });
+                  [iface = config.iface, token] { restart_network(iface, token); });
     log_warning("network: applied %s on %s (%ds to confirm)", config.mode, config.iface,
                 NET_REVERT_SECS);
     return token;
@@ -196,28 +220,22 @@ bool net_revert(const std::string& token) {
     json marker;
     {
         std::lock_guard hold(change.lock);
-        if (token != change.token) return true;
+        if (token != change.token) return false;
         marker = read_marker();
-        try {
-            restore_copies();
-            remove_file(NET_MARKER);
-        } catch (const OsError& error) {
-            log_warning("network: revert write failed: %s", error);
-            return false;
-        }
+        restore_copies();
         change.token.clear();
     }
     go_back(marker);
-    log_warning("network: no confirmation within %ds — reverted", NET_REVERT_SECS);
+    // Last: should the panel end meanwhile, its next start does the rest.
+    std::lock_guard hold(change.lock);
+    if (change.token.empty()) remove_file(NET_MARKER);
     return true;
 }
 
 bool net_confirm(const std::string& token) {
-    if (token.empty()) return false;
     {
         std::lock_guard hold(change.lock);
-        if (!same_secret(token, change.token) &&
-            !same_secret(token, text_of(member(read_marker(), "token"))))
+        if (!change.old_address_gone || token.empty() || !same_secret(token, change.token))
             return false;
         remove_file(NET_MARKER);
         flush_disk(DATA_DIR);  // it must not come back with a power cut
@@ -229,26 +247,30 @@ bool net_confirm(const std::string& token) {
 }
 
 Response net_confirm_route() {
-    const bool ok = net_confirm(request().query.get("token"));
+    const std::string token = request().query.get("token");
+    const bool ok = net_confirm(token);
     if (!request().query.get("ajax").empty()) return json_response({{"ok", ok}});
-    return web::render("NET_CONFIRMED",
-                       {{"ok", ok}, {"base", accounts::base_for(request().host_name())}});
+    return web::render("NET_CONFIRMED", {{"ok", ok},
+                                         {"early", !ok && comes_too_early(token)},
+                                         {"base", accounts::base_for(request().host_name())}});
 }
 
 void net_restore_on_boot() {
     const json marker = read_marker();
     if (!truthy(marker)) return;
+    const std::string token = text_of(member(marker, "token"));
     try {
         if (lstat_of(NET_BAK)) {
-            restore_copies();
-            go_back(marker);
+            change.token = token;
+            change.old_address_gone = true;
+            net_revert(token);
             log_warning("network: reverted an unconfirmed change at boot");
         }
-        remove_file(NET_MARKER);
-        remove_file(NET_BAK);
-        remove_file(RESOLV_BAK);
+        for (const std::string& file : {NET_MARKER, std::string(NET_BAK), std::string(RESOLV_BAK)})
+            remove_file(file);
     } catch (const OsError& error) {
         log_warning("network: boot revert failed: %s", error);
+        start_thread("net-revert", [token] { revert_for_sure(token); });
     }
 }
 

@@ -45,6 +45,10 @@ std::optional<double> sent_number(std::string_view field) {
     return finite_number(json(request().form().get(field)));
 }
 
+std::string sent_film() {  // its id; "" from pages that don't say
+    return cut(request().form().get("vid"), 32);
+}
+
 // What a TV's report says, at most that long.
 std::string said(const json& report, std::string_view name, size_t most) {
     const json& value = member(report, name);
@@ -79,8 +83,8 @@ CastNews new_cast(const std::string& film, const std::string& vid) {
 
     json_array subs;
     for (size_t i = 0; i < subtitles.size(); i++)
-        subs.push_back({{"label", subtitles[i].name.label},
-                        {"lang", subtitles[i].name.lang},
+        subs.push_back({{"label", subtitles[i].label},
+                        {"lang", subtitles[i].lang},
                         {"abs", accounts::ext_url("subtitle", {{"token", tokens[i + 1]}})}});
     return {.vid = vid, .mtok = tokens[0], .subs = subs};
 }
@@ -128,6 +132,7 @@ Response cast_mint() {
     // The same addresses, so that a page that reconnects changes nothing for the TV. Unless a TV
     // still plays, another one may take them over.
     if (again && !before->is_live()) free_cast_tokens(tokens_of(*before));
+    if (again) renew_cast_tokens(tokens_of(*before));
     const CastNews news = again ? CastNews{.vid = vid, .mtok = before->mtok, .subs = before->subs}
                                 : new_cast(film, vid);
     log_info("cast mint user=%s ip=%s file=%s %spos=%s", me(), web::client_ip(), disp(name),
@@ -175,7 +180,7 @@ Response cast_beat() {
 }
 
 Response cast_state() {
-    const std::string vid = cut(request().form().get("vid"), 32);
+    const std::string vid = sent_film();
     const auto pos = sent_number("pos"), dur = sent_number("dur");
     if (!vid.empty() && pos && dur && *dur > 0)
         cast_state_note(
@@ -185,7 +190,7 @@ Response cast_state() {
 }
 
 Response cast_stop() {
-    const auto stopped = cast_state_stop(me(), sent_number("pos").value_or(0));
+    const auto stopped = cast_state_stop(me(), sent_film(), sent_number("pos").value_or(0));
     if (!stopped) return empty_response();
     free_cast_tokens(tokens_of(*stopped));  // the film may go on at another TV
     log_info("cast stop user=%s ip=%s file=%s at=%s (by user)", me(), web::client_ip(),
@@ -194,7 +199,7 @@ Response cast_stop() {
 }
 
 Response cast_reset() {
-    const auto gone = cast_state_clear(me());
+    const auto gone = cast_state_clear(me(), sent_film());
     // A TV that still plays can't bring the old place back.
     if (gone) withdraw_cast_token(gone->mtok);
     const std::string why = cut(request().form().get("why"), 64);

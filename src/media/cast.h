@@ -27,8 +27,8 @@ Response cast_app_id_json();  // GET /cast/app-id
 Response cast_mint();         // POST /cast/mint: subpath
 Response cast_beat();         // POST /cast/beat: JSON, from the TV
 Response cast_state();        // POST /cast/state: vid sid pos dur
-Response cast_stop();         // POST /cast/stop: pos; the place stays
-Response cast_reset();        // POST /cast/reset: why; the place is forgotten
+Response cast_stop();         // POST /cast/stop: vid pos; the place stays
+Response cast_reset();        // POST /cast/reset: vid why; the place is forgotten
 Response cast_log();          // GET /cast/log: any fields, for the log
 
 }  // namespace zarn::media

@@ -74,6 +74,13 @@ void save_records() {
     }
 }
 
+// With the lock held.
+auto record_of(const std::string& user, const std::string& vid) {
+    const auto found = state.records.find(user);
+    const bool meant = found != state.records.end() && (vid.empty() || found->second.vid == vid);
+    return meant ? found : state.records.end();
+}
+
 }  // namespace
 
 bool CastRecord::is_live() const {
@@ -120,10 +127,11 @@ void cast_state_note(const std::string& user, const CastNews& news) {
     save_records();
 }
 
-std::optional<CastRecord> cast_state_stop(const std::string& user, double pos) {
+std::optional<CastRecord> cast_state_stop(const std::string& user, const std::string& vid,
+                                          double pos) {
     if (!cast_record(user)) return {};
     std::lock_guard lock(state.lock);
-    const auto found = state.records.find(user);
+    const auto found = record_of(user, vid);
     if (found == state.records.end()) return {};
     CastRecord& record = found->second;
     if (pos > 0)
@@ -137,9 +145,9 @@ std::optional<CastRecord> cast_state_stop(const std::string& user, double pos) {
     return record;
 }
 
-std::optional<CastRecord> cast_state_clear(const std::string& user) {
+std::optional<CastRecord> cast_state_clear(const std::string& user, const std::string& vid) {
     std::lock_guard lock(state.lock);
-    const auto found = state.records.find(user);
+    const auto found = record_of(user, vid);
     if (found == state.records.end()) return {};
     CastRecord gone = std::move(found->second);
     state.records.erase(found);

@@ -41,8 +41,11 @@ struct CastNews {
 void cast_state_note(const std::string& user, const CastNews& news);
 // The place stays: the film can go on from there. Returns the record as it is now, nothing when
 // there was none to stop. `pos` is what the page saw, 0 when it doesn't know.
-std::optional<CastRecord> cast_state_stop(const std::string& user, double pos);
-std::optional<CastRecord> cast_state_clear(const std::string& user);  // what it was
+// `vid` is the film that is meant: another one's record stays as it is. "": whichever there is.
+std::optional<CastRecord> cast_state_stop(const std::string& user, const std::string& vid,
+                                          double pos);
+std::optional<CastRecord> cast_state_clear(const std::string& user,
+                                           const std::string& vid = "");  // what it was
 
 std::optional<CastRecord> cast_record(const std::string& user);  // nothing when older than 6 hours
 double cast_resume_pos(const std::string& user, const std::string& vid);  // 0: from the beginning

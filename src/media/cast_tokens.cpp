@@ -18,7 +18,7 @@ constexpr size_t MOST_OF_ONE_USER = 500;
 
 struct CastToken {
     CastGrant grant;
-    double exp;      // never moves
+    double exp;
     std::string ip;  // "" until the first use
 };
 
@@ -51,6 +51,14 @@ void drop_oldest_of(const std::string& owner) {
         if (entry.grant.owner == owner) own.emplace_back(entry.exp, token);
     std::sort(own.begin(), own.end());
     for (size_t i = 0; i + MOST_OF_ONE_USER < own.size(); i++) table.tokens.erase(own[i].second);
+}
+
+void change(const std::vector<std::string>& tokens, void (*make)(CastToken&)) {
+    std::lock_guard lock(table.lock);
+    for (const std::string& token : tokens)
+        if (const auto found = table.tokens.find(token); found != table.tokens.end())
+            make(found->second);
+    save_cast_tokens();
 }
 
 }  // namespace
@@ -107,16 +115,12 @@ bool is_cast_token(const std::string& token, const std::string& kind) {
            found->second.exp > now();
 }
 
+void renew_cast_tokens(const std::vector<std::string>& tokens) {
+    change(tokens, [](CastToken& entry) { entry.exp = now() + CAST_TTL; });
+}
+
 void free_cast_tokens(const std::vector<std::string>& tokens) {
-    std::lock_guard lock(table.lock);
-    bool changed = false;
-    for (const std::string& token : tokens) {
-        const auto found = table.tokens.find(token);
-        if (found == table.tokens.end() || found->second.ip.empty()) continue;
-        found->second.ip.clear();
-        changed = true;
-    }
-    if (changed) save_cast_tokens();
+    change(tokens, [](CastToken& entry) { entry.ip.clear(); });
 }
 
 void withdraw_cast_token(const std::string& token) {

@@ -1,5 +1,5 @@
 // What a TV shows in place of a signed-in user: a random text that opens one file, or one stream,
-// for four hours. It belongs to the first address that asks for it.
+// for four hours after its user last asked for it. It belongs to the first address that uses it.
 //
 // The table is in memory. The database holds a copy, so that running films survive a restart. Each
 // change writes the whole of it, so nobody has more than a few hundred: his oldest go.
@@ -27,6 +27,7 @@ std::optional<CastGrant> consume_cast_token(const std::string& token, const std:
                                             const std::string& kind);
 
 bool is_cast_token(const std::string& token, const std::string& kind);  // still valid
+void renew_cast_tokens(const std::vector<std::string>& tokens);         // for four more hours
 void free_cast_tokens(const std::vector<std::string>& tokens);  // the next TV that asks takes them
 void withdraw_cast_token(const std::string& token);
 void withdraw_cast_tokens_of(const std::string& owner);

@@ -32,8 +32,8 @@ Response play(const std::string& subpath) {
     const std::string film = film_at(subpath), relative = storage::rel_path(film);
     json_array subs;
     for (const Subtitle& subtitle : subtitles_beside(film, true))
-        subs.push_back({{"label", subtitle.name.label},
-                        {"lang", subtitle.name.lang},
+        subs.push_back({{"label", subtitle.label},
+                        {"lang", subtitle.lang},
                         {"url", media_url("subtitle", subtitle.path)}});
     const std::string type = guess_type(base_name(film));
     return web::page("PLAYER", {{"name", disp(base_name(film))},

@@ -9,38 +9,73 @@
 #include "storage/paths.h"
 
 namespace zarn::media {
+namespace {
 
-SubtitleName subtitle_name(std::string_view part) {
+std::string stem_of(const std::string& name) {
+    return split_extension(base_name(name)).first;
+}
+
+// `part` is what the file's name adds to the film's: ".en.forced".
+Subtitle subtitle(const std::string& path, std::string_view part) {
     constexpr const char* AROUND = ". ";
     const size_t first = part.find_first_not_of(AROUND);
-    if (first == part.npos) return {"Subtitle", "und"};
+    if (first == part.npos) return {path, "Subtitle", "und"};
     part = part.substr(first, part.find_last_not_of(AROUND) - first + 1);
     std::string letters;
     for (char c : part)
         if ((c | 0x20) >= 'a' && (c | 0x20) <= 'z') letters += char(c | 0x20);
-    return {cut(disp(std::string(part)), 24), letters.empty() ? "und" : letters.substr(0, 2)};
+    return {path, cut(disp(std::string(part)), 24), letters.empty() ? "und" : letters.substr(0, 2)};
+}
+
+}  // namespace
+
+Subtitles::Subtitles(const std::string& folder, const std::vector<std::string>& names) {
+    const std::string jail = storage::jail_root();
+    for (const std::string& name : names) {
+        if (!SUB_EXTS.contains(extension_of(name))) continue;
+        const std::string path = real_path(join_path(folder, name));  // it may be a link
+        if (is_within(path, jail) && is_file(path))
+            files_.push_back({stem_of(name), path, files_.size()});
+    }
+    std::sort(files_.begin(), files_.end(),
+              [](const File& a, const File& b) { return a.stem < b.stem; });
+}
+
+std::vector<Subtitle> Subtitles::of(const std::string& film) {
+    const std::string stem = stem_of(film);
+    auto file = std::lower_bound(files_.begin(), files_.end(), stem,
+                                 [](const File& a, const std::string& b) { return a.stem < b; });
+    std::vector<const File*> own;
+    for (; file != files_.end() && file->stem.starts_with(stem) && left_; ++file, left_--)
+        own.push_back(&*file);
+    std::sort(own.begin(), own.end(),
+              [](const File* a, const File* b) { return a->position < b->position; });
+    std::vector<Subtitle> found;
+    for (const File* one : own)
+        found.push_back(subtitle(one->path, std::string_view(one->stem).substr(stem.size())));
+    return found;
+}
+
+std::vector<Subtitle> Subtitles::all(const std::string& film) const {
+    const std::string stem = stem_of(film);
+    std::vector<Subtitle> found(files_.size());
+    for (const File& file : files_) {
+        const size_t known = file.stem.starts_with(stem) ? stem.size() : 0;
+        found[file.position] = subtitle(file.path, std::string_view(file.stem).substr(known));
+    }
+    return found;
 }
 
 std::vector<Subtitle> subtitles_beside(const std::string& film, bool others) {
-    const std::string folder = parent_path(film), stem = split_extension(base_name(film)).first;
     std::vector<std::string> names;
     try {
-        for (const Entry& entry : list_folder(folder)) names.push_back(entry.name);
+        for (const Entry& entry : list_folder(parent_path(film))) names.push_back(entry.name);
     } catch (const OsError&) {
         return {};  // the film plays without them
     }
     std::sort(names.begin(), names.end());
-
-    std::vector<Subtitle> found;
-    for (const std::string& name : names) {
-        const std::string own = split_extension(name).first;
-        const bool belongs = own.starts_with(stem);
-        if (!SUB_EXTS.contains(extension_of(name)) || !(belongs || others)) continue;
-        const std::string path = real_path(join_path(folder, name));  // it may be a link
-        if (!is_within(path, storage::jail_root()) || !is_file(path)) continue;
-        found.push_back({path, subtitle_name(belongs ? own.substr(stem.size()) : own)});
-    }
-    return found;
+    Subtitles subtitles(parent_path(film), names);
+    return others ? subtitles.all(film) : subtitles.of(film);
 }
 
 }  // namespace zarn::media

@@ -7,17 +7,32 @@
 
 namespace zarn::media {
 
-struct SubtitleName {
+struct Subtitle {
+    std::string path;   // a real one
     std::string label;  // "en.forced"; "Subtitle" where nothing tells it apart
     std::string lang;   // "en", or "und"
 };
-// `part` is what stands in the file's name between the film's and the extension: ".en.forced".
-SubtitleName subtitle_name(std::string_view part);
 
-struct Subtitle {
-    std::string path;  // a real one that the signed-in user may read
-    SubtitleName name;
+// Those of one folder that the signed-in user may read, and so has a player.
+class Subtitles {
+  public:
+    // `names` are of its files, in the order in which the subtitles are wanted.
+    Subtitles(const std::string& folder, const std::vector<std::string>& names);
+
+    // All that begin with the film's own name, up to 10,000 from one object: names can be made so
+    // that thousands of films go with thousands of files each.
+    std::vector<Subtitle> of(const std::string& film);
+    std::vector<Subtitle> all(const std::string& film) const;  // and those of other films
+
+  private:
+    struct File {
+        std::string stem, path;
+        size_t position;
+    };
+    std::vector<File> files_;  // sorted by stem
+    size_t left_ = 10'000;
 };
+
 // In the order of their names. `others` adds those of other films in the same folder.
 std::vector<Subtitle> subtitles_beside(const std::string& film, bool others);
 

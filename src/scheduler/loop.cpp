@@ -43,10 +43,14 @@ bool waits_too_long(const Job& job, double now) {
 }
 
 void put_in_order() {
+    const double begun = steady_now();
     clean_up();
+    // Until then a time server puts right the clock with which the host came up. By a wrong one,
+    // one-time jobs would seem to be over.
+    std::this_thread::sleep_for(std::chrono::seconds(sched_boot_hold()));
     try {
         purge_orphan_jobs();
-        skip_missed_runs();
+        skip_missed_runs(now() - (steady_now() - begun));
         if (scheduler_enabled() && !sandbox_available())
             log_warning("scheduler: systemd-run missing — jobs will refuse to run");
     } catch (...) {

@@ -23,6 +23,7 @@
 #include "scheduler/schedule.h"
 #include "scheduler/units.h"
 #include "scheduler/watch.h"
+#include "storage/datastores.h"
 #include "storage/paths.h"
 #include "storage/quota.h"
 
@@ -119,10 +120,14 @@ class WorkFolder {
   public:
     WorkFolder(const Job& job, const RunAccount& account) {
         const RunAccount root{};
-        make_for(real_path(JOBS_TMP), root, 0711);
         const std::string owner = owner_job_dir(job.owner);
-        make_for(owner, account, 0700);
+        storage::require_disk(owner);  // or a script would begin anew, without what it has kept
+        make_for(real_path(JOBS_TMP), root, 0711);
+        // The account of the script may be one that people sign in with: nothing on the way to its
+        // folders is its own. Only the service manager brings it there.
+        make_for(owner, root, 0700);
         folders.state = job_state_dir(job.owner, job.id);
+        make_for(parent_path(folders.state), root, 0700);
         if (measure_folders({folders.state})[0].bytes > uint64_t(JOB_STATE_MAX))
             throw ValueError(
                 format("STATE_DIR is over its %s limit — clear it (delete/recreate "
@@ -321,8 +326,9 @@ void run_job(const Job& job, Trigger trigger) {
     } slot{job.id};
     wait_for_clean_up();
     // From here on a deleted owner waits for this run; before, the job may have gone with him.
-    if (scheduler_suspended() || !job_get(job.id)) return;
-    run_and_record(job, trigger);
+    const auto now_stored = job_get(job.id);
+    if (scheduler_suspended() || !now_stored) return;
+    run_and_record(*now_stored, trigger);
 }
 
 void list_leftovers() {

@@ -155,7 +155,8 @@ void ensure_job_users() {
         const std::string name = job_user(slot);
         if (account_named(name)) continue;
         const auto made =
-            run({"useradd", "--system", "-M", "-d", "/nonexistent", "-s", NOLOGIN, name});
+            run({"useradd", "--system", "-M", "-d", "/nonexistent", "-s", NOLOGIN, name},
+                {.timeout = std::chrono::seconds(30)});
         if (!made.ok() && !account_named(name))  // or somebody else made it at the same time
             log_warning("scheduler: could not create %s: %s", name, trim(made.err));
     }

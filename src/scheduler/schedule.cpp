@@ -177,11 +177,11 @@ void job_reschedule(const std::string& id, double after) {
     });
 }
 
-void skip_missed_runs() {
+void skip_missed_runs(double before) {
     // Others keep their time. It can't always be found again: 03:30 was put off to 04:30 when the
     // clocks jumped to 04:00.
     for (const Job& job : jobs_for())
-        if (job.enabled && job.next_run.value_or(0) <= now()) job_reschedule(job.id);
+        if (job.enabled && job.next_run.value_or(0) <= before) job_reschedule(job.id);
 }
 
 std::string schedule_describe(const Job& job) {

@@ -38,9 +38,9 @@ std::optional<double> next_run_after(const Job& job, double after = now());
 // Stores when a job runs next, by its schedule as it is stored now. A one-time job without a next
 // run is switched off.
 void job_reschedule(const std::string& id, double after = now());
-// Nobody makes up for runs that were missed while none could begin: these jobs wait for their next
-// time.
-void skip_missed_runs();
+// Nobody makes up for runs that were missed while none could begin: jobs that were due before then
+// wait for their next time.
+void skip_missed_runs(double before = now());
 
 std::string schedule_describe(const Job& job);  // "Every day at 02:00", in the user's language
 

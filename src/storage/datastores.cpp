@@ -8,7 +8,6 @@
 #include <cstdio>
 #include <map>
 #include <memory>
-#include <optional>
 
 #include "accounts/users.h"
 #include "accounts/validate.h"
@@ -19,10 +18,6 @@
 namespace zarn::storage {
 namespace {
 
-struct Mount {
-    std::string device, point;
-};
-
 // Of a table in the form of "/etc/fstab"; empty when there is none.
 std::vector<Mount> read_mounts(const char* table) {
     std::vector<Mount> mounts;
@@ -30,7 +25,9 @@ std::vector<Mount> read_mounts(const char* table) {
     std::vector<char> buffer(8192);
     mntent entry{};
     while (file && getmntent_r(file.get(), &entry, buffer.data(), int(buffer.size())))
-        mounts.push_back({entry.mnt_fsname, entry.mnt_dir});
+        mounts.push_back({.device = entry.mnt_fsname,
+                          .point = entry.mnt_dir,
+                          .automatic = !hasmntopt(&entry, "noauto")});
     return mounts;
 }
 
@@ -54,14 +51,22 @@ bool is_datastore_path(std::string_view path) {
     return parent_path(path) == STORAGE_ROOT && is_datastore_name(base_name(path));
 }
 
+std::vector<Mount> mount_table() {
+    std::vector<Mount> table = read_mounts(FSTAB);
+    const auto mounted = mount_points();
+    for (Mount& entry : table) {
+        entry.point = entry.point.starts_with('/') ? real_path(entry.point) : "";
+        entry.mounted = mounted.contains(entry.point);
+    }
+    return table;
+}
+
 std::vector<Datastore> configured_datastores() {
     std::vector<Datastore> stores;
     const auto mounted = mount_points();
-    for (const Mount& entry : read_mounts(FSTAB)) {
+    for (const Mount& entry : mount_table()) {
+        if (!is_datastore_path(entry.point)) continue;
         Datastore store{base_name(entry.point), entry.point, entry.device};
-        if (!is_datastore_name(store.name)) continue;
-        store.mount = real_path(store.mount);  // as the system lists it
-        if (parent_path(store.mount) != STORAGE_ROOT) continue;
         const auto disk_there = mounted.find(store.mount);
         store.online = disk_there != mounted.end();
         if (store.online) store.device = disk_there->second;
@@ -80,14 +85,14 @@ std::vector<Datastore> configured_datastores() {
 
 std::vector<std::string> missing_disks() {
     std::vector<std::string> missing;
-    std::optional<std::map<std::string, std::string>> mounted;
-    for (const Mount& entry : read_mounts(FSTAB)) {
-        if (!entry.point.starts_with('/')) continue;  // swap
-        const std::string point = real_path(entry.point);
-        if (!is_within(point, STORAGE_ROOT) && !is_within(STORAGE_ROOT, point)) continue;
-        if (!mounted) mounted = mount_points();
-        if (!mounted->contains(point)) missing.push_back(point);
-    }
+    for (const Mount& entry : mount_table())
+        if (!entry.point.empty() && !entry.mounted &&
+            (is_within(entry.point, STORAGE_ROOT) || is_within(STORAGE_ROOT, entry.point)))
+            missing.push_back(entry.point);
+    // The storage can be a link to a disk that is in no table, since somebody mounts it by hand.
+    const auto holds_all = [](const std::string& disk) { return is_within(STORAGE_ROOT, disk); };
+    if (std::ranges::none_of(missing, holds_all) && !is_folder(STORAGE_ROOT))
+        missing.push_back(STORAGE_ROOT);
     return missing;
 }
 

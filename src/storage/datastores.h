@@ -18,6 +18,15 @@ struct Datastore {
 };
 std::vector<Datastore> configured_datastores();  // by number
 
+// A line of that table.
+struct Mount {
+    std::string device;  // "UUID=...", "LABEL=...", "/dev/sdb1", or what the network calls it
+    std::string point;   // a real path; "" for swap
+    bool mounted = false;
+    bool automatic = true;  // the host mounts it by itself
+};
+std::vector<Mount> mount_table();
+
 // Disks of that table without which part of the storage is away, by their mount points.
 std::vector<std::string> missing_disks();
 // Whether what lies there is away. What is stored meanwhile would land on the system's disk, and

@@ -35,6 +35,7 @@ std::vector<std::string> folders_in(const std::string& root) {
 // What counts as stored at the top of the storage, vaults included, datastores not.
 std::vector<std::string> stored(unsigned char type) {
     std::vector<std::string> paths;
+    if (!is_folder(STORAGE_ROOT)) return paths;  // a link to a disk that is away
     for (const Entry& entry : list_folder(STORAGE_ROOT))
         if (entry.type == type && !is_system_entry(entry.name) && !is_datastore_name(entry.name))
             paths.push_back(join_path(STORAGE_ROOT, entry.name));

@@ -11,7 +11,6 @@
 #include "platform/log.h"
 #include "platform/text.h"
 #include "platform/threads.h"
-#include "update/manifest.h"
 
 namespace zarn::update {
 namespace {
@@ -50,25 +49,38 @@ bool is_recent(double time) {
     return since < UPDATE_CHECK_EVERY && CONFIG.on("update_latest");
 }
 
-}  // namespace
-
-bool update_check(bool force) {
-    if (UPDATE_DISABLED) return false;
-    static std::mutex checking;
-    const std::lock_guard lock(checking);
+// What the feed says now; nothing, and why, when it couldn't be asked.
+std::optional<Manifest> look(std::string& reason) {
+    static std::mutex looking;
+    const std::lock_guard lock(looking);
     const double time = now();
-    if (!force && is_recent(time)) return true;
     Manifest found;
     try {
         found = fetch_manifest();
     } catch (const std::exception& error) {
-        if (std::string_view(error.what()).find("replay refused") != std::string_view::npos)
-            log_error("update: %s", error);
+        reason = error.what();
+        if (reason.find("replay refused") != reason.npos) log_error("update: %s", error);
         record_failure(time);
-        return false;
+        return {};
     }
     record(found, time);
-    return true;
+    return found;
+}
+
+}  // namespace
+
+Manifest newest_release() {
+    std::string reason;
+    const auto found = look(reason);
+    if (!found) throw ValueError(reason);
+    return *found;
+}
+
+bool update_check(bool force) {
+    if (UPDATE_DISABLED) return false;
+    if (!force && is_recent(now())) return true;
+    std::string reason;
+    return look(reason).has_value();
 }
 
 std::optional<int> update_check_stale_days() {

@@ -4,7 +4,12 @@
 
 #include <optional>
 
+#include "update/manifest.h"
+
 namespace zarn::update {
+
+// Asks the feed now, and keeps what it says. Throws what a person may be shown.
+Manifest newest_release();
 
 // False when updates are switched off or the feed couldn't be asked; true also when the last look
 // is recent enough and `force` is not set.

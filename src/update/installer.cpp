@@ -7,12 +7,13 @@
 
 #include "core/constants.h"
 #include "core/release.h"
+#include "core/settings.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/process.h"
 #include "platform/text.h"
 #include "platform/threads.h"
-#include "update/manifest.h"
+#include "update/checker.h"
 #include "update/package.h"
 #include "update/rollback_point.h"
 
@@ -60,6 +61,15 @@ void check_place() {
         throw ValueError(format("no write access to %s", parent));
 }
 
+void remember_try() {
+    CONFIG.set("update_tried", json(CONFIG.text("update_latest")));
+    try {
+        save_config();
+    } catch (const std::exception& error) {  // a full disk, perhaps
+        log_warning("update: %s", error);
+    }
+}
+
 void restart_service() {
     ::sleep(1);  // the page learns of it first
     std::string reason;
@@ -77,7 +87,7 @@ void restart_service() {
 
 void install_newest() {
     if (UPDATE_DISABLED) throw ValueError("updates disabled on this box");
-    const Manifest newest = fetch_manifest();
+    const Manifest newest = newest_release();
     const std::string& version = newest.version;
     if (!ver_newer(version, APP_VERSION)) return set_update("idle", "Already up to date", 100);
     if (!newest.package) throw ValueError("no package for this install type");
@@ -96,6 +106,7 @@ void install_newest() {
     sanity_new_dir(staging_folder());
 
     set_update("applying", format("Installing v%s…", version), 88);
+    remember_try();  // the watchdog may take it back
     install_release(staging_folder(), version);
     set_update("restarting", "Restarting service…", 96);
     log_warning("self-update applied v%s -> v%s; restarting", APP_VERSION, version);
@@ -115,6 +126,7 @@ void do_self_update() {
         install_newest();
     } catch (const std::exception& error) {
         log_warning("self-update failed: %s", error);
+        remember_try();
         remove_tree(Held(staging_folder()));
         report([&](Progress& now) {
             now.state = "error";

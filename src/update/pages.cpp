@@ -20,6 +20,7 @@ Response update_page() {
                                      {"notes", CONFIG.text("update_notes")},
                                      {"avail", update_available()},
                                      {"mand", update_mandatory()},
+                                     {"tried", update_tried()},
                                      {"csrf", web::csrf_token()}});
 }
 

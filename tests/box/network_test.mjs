@@ -1,7 +1,7 @@
 // The appliance gets another address from its panel, with the real ifupdown and a DHCP server.
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
-import { mkdtempSync } from "node:fs";
+import { appendFileSync, mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
@@ -50,13 +50,18 @@ test("a new address that can't lock anybody out", async (t) => {
     assert.equal(await answering(), fixedUrl);
     assert.equal(inside("sh", "-c", "pgrep dhclient || true"), "", "it would take the address away with its last lease");
   });
-  await t.test("an unconfirmed one goes back after 90 seconds, also when no address came", async () => {
+  // The page asks for the confirmation over the name, and still reaches the old address.
+  await t.test("an unconfirmed one goes back after 90 seconds, however slowly the old one went", async () => {
     const before = inside("cat", FILE);
-    page = await open(fixedUrl);
+    inside("sh", "-c", `mkdir /etc/systemd/system/ifup@.service.d
+      printf '[Service]\nExecStop=\nExecStop=/bin/sleep 10\n' >/etc/systemd/system/ifup@.service.d/slow.conf
+      systemctl daemon-reload; systemctl start ifup@host0`);
+    appendFileSync("/etc/hosts", `${fixed} box.example\n`);
+    page = await open("https://box.example:8443");
     await signIn(page, "admin", "Mine-alone-2027");
     dhcp.kill();
     await change("dhcp");
-    await until(answering, "", 20);
+    await until(answering, "", 30);
     await until(answering, fixedUrl, 120);
     assert.equal(inside("cat", FILE), before);
   });

@@ -16,6 +16,10 @@ function makeFilms(panel) {
   for (const [name, text] of [["film.en.srt", "Hello"], ["film.Ro.srt", "Salut"]])
     writeFileSync(join(home, name), `1\n00:00:00,000 --> 00:02:00,000\n${text}\n`);
   writeFileSync(join(home, "broken.mp4"), "no film");
+  execFileSync("ffmpeg", ["-v", "error", "-f", "lavfi", "-i", "testsrc=size=320x180:rate=5", "-t", "9", "-pix_fmt", "yuv420p", join(home, "pictures.mp4")]);
+  // Sound that every browser knows, under a picture that none does.
+  execFileSync("ffmpeg", ["-v", "error", "-f", "lavfi", "-i", "testsrc=size=320x180:rate=5", "-f", "lavfi", "-i", "sine", "-t", "9", "-c:v", "mpeg4",
+                          "-c:a", "aac", join(home, "old.mp4")]);
 }
 const openFilm = (page, name = "film.mp4") => page.locator("a.video", { hasText: name }).click();
 const button = (page, label) => page.locator("#castbtn", { hasText: label });
@@ -59,6 +63,15 @@ panelTest("a film goes to the TV, is driven by two phones and goes on where it s
   assert.equal(tv.launches, 1);
   await second.locator("#tvtime input").fill("500");
   await until(async () => await time(tv) >= 60 && await time(tv) < 70, "the middle of the film");
+
+  // Another film, watched and stopped in a browser, leaves the one on the TV alone.
+  const laptop = await panel.open("/browse/", { user: "alice" });
+  await openFilm(laptop, "pictures.mp4");
+  await laptop.click("#playpause");
+  const forgotten = laptop.waitForResponse("**/cast/reset");
+  await laptop.click("#stop");
+  await forgotten;
+  assert.equal(record(panel).name, "film.mp4");
 
   // A page that is loaded again has its TV back.
   await phone.reload();
@@ -136,8 +149,29 @@ panelTest("the page of a single film casts it, and keeps working without the fra
   await until(() => !tv.sid, "the end");
 
   const plain = await panel.open("/play/film.mp4", { user: "alice" });
+  const sign = plain.waitForResponse((reply) => reply.request().method() === "HEAD", { timeout: 25000 });
   assert.equal(await plain.locator("#castbtn").isVisible(), false);
   assert.equal(await plain.locator("[name=_csrf]").count(), 0);
   await plain.evaluate(() => Object.assign(document.querySelector("#player"), { muted: true }).play());
   await until(() => plain.locator("#player").evaluate((film) => film.currentTime > 0), "the picture");
+  assert.equal((await sign).status(), 200);  // whoever watches stays signed in
+});
+
+panelTest("a film that the browser can't show says so", settings, async (panel) => {
+  makeFilms(panel);
+  const page = await panel.open("/browse/", { user: "alice" });
+  for (const [name, words] of [["broken.mp4", "can't play"], ["old.mp4", "no picture"]]) {
+    await openFilm(page, name);
+    await page.locator("#nofilm", { hasText: words }).waitFor();
+    await panel.picture(page, "unseen-" + name);
+    await page.keyboard.press("Escape");
+  }
+  await openFilm(page, "pictures.mp4");
+  await page.waitForFunction(() => document.querySelector("#player video").readyState > 0);
+  assert.equal(await page.locator("#nofilm").isVisible(), false);
+  await page.keyboard.press("Escape");
+  await page.context().clearCookies();  // signed out meanwhile
+  await openFilm(page);
+  await page.locator("#nofilm", { hasText: "Load this page again" }).waitFor();
+  panel.complaints.length = 0;  // the browser names what it couldn't play
 });

@@ -29,10 +29,19 @@ panelTest("a drive is added and detached", {}, async (panel) => {
   }
   writeFileSync(`${root}/storage/datastore1/backup`, "the only copy");
   const source = inside("findmnt", "-no", "SOURCE", "/storage/datastore1").trim();
-  inside("umount", "/storage/datastore2");  // its drive fails
+  inside("umount", "/storage/datastore2");  // its cable is loose
+  execFileSync("losetup", ["-d", drives[1]]);
+  await page.reload();
+  assert.equal(await row("OFFLINE — drive missing").count(), 1);
+  execFileSync("losetup", [drives[1], "/dev/shm/drive2"]);
+  inside("partx", "-a", drives[1]);
   await page.reload();
   await panel.picture(page, "disks-in-use");
-  assert.equal(await row("OFFLINE — drive missing").count(), 1);
+  assert.equal(await row("Not mounted · /storage/datastore2").locator("button").count(), 0, "it can be erased");
+  assert.equal(await row("OFFLINE — not mounted").count(), 1);
+  await page.click("text=Refresh");
+  await page.waitForSelector("text=Storage re-scanned.");
+  assert.equal(await row("Online").count(), 2);
 
   for (const number of [1, 2]) {
     answer("accept");

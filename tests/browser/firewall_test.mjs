@@ -11,11 +11,13 @@ panelTest("a new list confirms itself through the browser that sent it", async (
   assert.equal(await page.textContent("#fwbad"), "Not a valid IP/CIDR: 10.0.0.0/0, box");
   await panel.picture(page, "settings");
   await page.fill("[name=allow]", "198.51.100.0/24\n2001:db8::/32");
-  // The page would be gone too soon for a picture.
-  await page.route("**/settings/fw/confirm*", (route) => route.abort());
+  // Another list may have taken its place: a refused confirmation confirms nothing.
+  await page.route("**/settings/fw/confirm*", (route) => route.fulfill({ json: { ok: false } }));
+  const refused = page.waitForResponse("**/settings/fw/confirm*");
   await apply.click();
-  await page.waitForSelector("text=Confirm you are still connected");
+  await (await refused).finished();
   await panel.picture(page, "firewall-confirm");
+  assert.equal(await page.textContent("#said"), "");
   await page.unroute("**/settings/fw/confirm*");
   await page.waitForSelector("text=Firewall rules applied and confirmed.");
   await page.waitForURL("**/settings");
@@ -24,5 +26,4 @@ panelTest("a new list confirms itself through the browser that sent it", async (
   await page.uncheck("[name=fw_enable]");
   await apply.click();
   await page.waitForSelector("text=Access filtering disabled");
-  panel.complaints.length = 0;  // the requests that were aborted above
 });

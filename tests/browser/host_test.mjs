@@ -25,8 +25,14 @@ panelTest("time, address and disks", async (panel) => {
   await page.check("#network [value=static]");
   await page.fill("#address", "192.0.2.20/24");
   await page.fill("#gateway", "192.0.2.1");
+  await page.clock.install();
+  await page.route("**/net/confirm*", (route) => route.fulfill({ json: { ok: false } }));
+  const refused = page.waitForResponse("**/net/confirm*");
   await page.click("text=Apply network settings");
   await page.waitForSelector("text=Confirm the new network settings");
+  await page.clock.runFor(8e3);
+  await (await refused).finished();
+  assert.equal(await page.textContent("#state"), "Confirming automatically…");
   await panel.picture(page, "net-confirm");
   const link = await page.getAttribute("a:has-text('confirm from'), a.btn, a[href*='/net/confirm']", "href");
   const confirmed = await panel.open(new URL(link).pathname + new URL(link).search);

@@ -7,13 +7,27 @@ panelTest("the page begins with a list that leads to every card", { web_users: {
   await panel.picture(page, "settings");
   await page.setViewportSize({ width: 390, height: 780 });
   await page.click("#contents a:has-text('HTTPS')");
-  assert.ok(await page.locator("#certificate h2").evaluate((title) => {
-    const { x, y } = title.getBoundingClientRect();
+  await page.waitForFunction(() => {  // it scrolls there, and must not end up behind the bar
+    const title = document.querySelector("#certificate h2"), { x, y } = title.getBoundingClientRect();
     return title.contains(document.elementFromPoint(x + 40, y + 2));
-  }), "the title is behind the bar");
+  });
   const links = await page.$$eval("#contents a", (all) => all.map((link) => link.hash.slice(1)));
   assert.deepEqual(links, await page.$$eval("main > .card[id]:not(nav)", (all) => all.map((card) => card.id)));
   await page.goto("/settings");
+  // After a refusal the fields hold what was typed, the switches show what is.
+  for (const [name, tick, field, typed, said] of [
+    ["firewall", "fw_enable", "allow", "198.51.100.0/24 0.1.2.3/8", "Not a valid IP/CIDR: 0.1.2.3/8"],
+    ["public_dl", "public_dl_enable", "public_dl_port", "22", "Port not allowed: port 22"],
+  ]) {
+    const form = page.locator(`form:has([name=form][value=${name}])`);
+    await form.locator(`[name=${tick}]`).check();
+    await form.locator(`[name=${field}]`).fill(typed);
+    await form.locator("button").click();
+    await page.locator(".flash.err", { hasText: said }).waitFor();
+    assert.equal(await form.locator(`[name=${field}]`).inputValue(), typed);
+    assert.equal(await form.locator(`[name=${tick}]`).isChecked(), false, `${name} looks as if it were on`);
+  }
+
   await page.click("#account a:has-text('Română')");
   await panel.picture(page, "settings-ro");
 

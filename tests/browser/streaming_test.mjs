@@ -18,9 +18,10 @@ encode("-hls_time", "2", "-hls_playlist_type", "vod", join(films, "live.m3u8"));
 encode(join(films, "film.mp4"));
 execFileSync("ip", ["addr", "replace", `${PUBLIC}/32`, "dev", "lo"]);
 const provider = createServer((request, reply) => {
-  if (request.headers["user-agent"].startsWith("VLC/")) {
+  const { url, headers } = request;
+  if (headers["user-agent"].startsWith("VLC/") !== url.endsWith("?own")) {  // some give their films to viewers alone
     try {
-      return reply.end(readFileSync(join(films, basename(request.url))));
+      return reply.end(readFileSync(join(films, basename(url.split("?")[0]))));
     } catch {}
   }
   reply.writeHead(404).end();
@@ -28,7 +29,7 @@ const provider = createServer((request, reply) => {
 await new Promise((done) => provider.listen(0, PUBLIC, done));
 provider.unref();
 const base = `http://${PUBLIC}:${provider.address().port}/`;
-const links = ["live.ts", "live.m3u8", "film.mp4", "gone.ts"].map((name) => ({ name, url: base + name }));
+const links = ["live.ts", "live.m3u8", "film.mp4", "gone.ts", "film.mp4?own"].map((name) => ({ name, url: base + name }));
 
 panelTest("streams of every kind play through the panel", { streaming_enabled: true, stream_links: links }, async (panel) => {
   const page = await panel.open("/streaming", { user: "admin" });
@@ -44,6 +45,10 @@ panelTest("streams of every kind play through the panel", { streaming_enabled: t
 
   await page.goto("/streaming/play/3");
   await page.locator("#strmmsg", { hasText: "The source refused the stream" }).waitFor({ timeout: 20000 });
+  await page.goto("/streaming/play/4");
+  await page.locator("#strmmsg", { hasText: "Relay refused" }).waitFor();
+  await page.locator("#player").evaluate((film) => { film.muted = true; film.play(); });
+  await page.locator("#strmmsg").waitFor({ state: "hidden" });
   panel.complaints.length = 0;  // the browser names what was refused
 
   const tv = new Tv(panel);

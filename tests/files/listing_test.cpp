@@ -90,6 +90,9 @@ TEST_F(Listing, PairsFilmsWithTheirSubtitles) {
                              "movie2.srt", "Movie.srt", "movie.srt.txt"})
         make(name);
     ASSERT_EQ(symlink("movie.en.srt", (storage / "movie.ro.srt").c_str()), 0);
+    const TempFolder elsewhere;  // the player would refuse what lies there
+    replace_file(elsewhere / "x.srt", "x");
+    ASSERT_EQ(symlink((elsewhere / "x.srt").c_str(), (storage / "movie.fr.srt").c_str()), 0);
     const json_array entries = list_entries(STORAGE_ROOT);
     const json& film = member(row(entries, "movie.mkv"), "vid");
     EXPECT_EQ(text_of(member(film, "mime")), "video/x-matroska");

@@ -17,6 +17,8 @@
 namespace zarn::host {
 namespace {
 
+using zarn::testing::refusal_of;
+
 std::string sh(const std::string& script) {
     const auto result = run({"bash", "-ec", script});
     if (!result.ok()) throw std::runtime_error(script + "\n" + result.err);
@@ -56,10 +58,11 @@ class Disks : public ::testing::Test {
 
 TEST_F(Disks, NewDrivesBecomeDatastoresAndGoAgain) {
     EXPECT_EQ(status(drives_[0]), "available");
-    auto first = std::async(std::launch::async, add_datastore, drives_[0]);
+    auto first = std::async(std::launch::async, [&] { return add_datastore(drives_[0]); });
     const auto second = add_datastore(drives_[1]);
-    EXPECT_TRUE(first.get().first && second.first) << second.second;
-    EXPECT_TRUE(second.second.ends_with(" added: 64.0 MB of new storage on " + drives_[1] + "."));
+    EXPECT_TRUE(second.ends_with(" added: 64.0 MB of new storage on " + drives_[1] + "."))
+        << second;
+    first.get();
 
     const auto stores = storage::configured_datastores();
     ASSERT_EQ(stores.size(), 2u);
@@ -68,7 +71,7 @@ TEST_F(Disks, NewDrivesBecomeDatastoresAndGoAgain) {
     const std::string drive = stores[0].device.substr(0, stores[0].device.rfind('p'));
     EXPECT_TRUE(read_file(FSTAB).starts_with(TABLE));
     EXPECT_EQ(status(drive), "datastore");
-    EXPECT_EQ(add_datastore(drive).second, "That drive cannot be added (datastore).");
+    EXPECT_EQ(refusal_of([&] { add_datastore(drive); }), "That drive cannot be added (datastore).");
     replace_file("/storage/datastore1/backup", "the only copy");
 
     // As when the drive is pulled out.
@@ -81,39 +84,114 @@ TEST_F(Disks, NewDrivesBecomeDatastoresAndGoAgain) {
 
     {
         const Fd used = open_file("/storage/datastore1/backup", 0);
-        EXPECT_TRUE(remove_datastore("datastore1")
-                        .second.starts_with("Could not unmount datastore1 (in use?): "));
+        EXPECT_TRUE(refusal_of([] {
+                        remove_datastore("datastore1");
+                    }).starts_with("Could not unmount datastore1 (in use?): "));
     }
-    EXPECT_TRUE(remove_datastore("datastore1").first);
+    const std::string tenth = "UUID=10  /storage/datastore10  ext4  nofail  0  0\n";
+    replace_file(FSTAB, read_file(FSTAB) + tenth);
+    remove_datastore("datastore1");
     EXPECT_FALSE(exists("/storage/datastore1"));
-    EXPECT_EQ(storage::configured_datastores().size(), 1u);
+    EXPECT_EQ(storage::configured_datastores().size(), 2u);
+    EXPECT_TRUE(read_file(FSTAB).ends_with(tenth));
     EXPECT_EQ(status(drive), "data");
     sh("mkdir -p /mnt/look && mount " + stores[0].spec + " /mnt/look");
     EXPECT_EQ(read_file("/mnt/look/backup"), "the only copy");
-    EXPECT_EQ(add_datastore(drive).second, "That drive cannot be added (busy).");
+    EXPECT_EQ(refusal_of([&] { add_datastore(drive); }), "That drive cannot be added (busy).");
     sh("umount /mnt/look");
-    EXPECT_EQ(remove_datastore("../datastore2").second, "Invalid datastore name.");
+    EXPECT_EQ(refusal_of([] { remove_datastore("../datastore2"); }), "Invalid datastore name.");
+
+    // What somebody had stored there before the drive came.
+    sh("umount /storage/datastore2; chattr -i /storage/datastore2; echo "
+       ">/storage/datastore2/below");
+    remove_datastore("datastore2");
+    EXPECT_TRUE(exists("/storage/datastore2/below"));
+}
+
+TEST_F(Disks, ADriveThatTheHostExpectsIsMountedAgainAndNeverErased) {
+    add_datastore(drives_[0]);
+    replace_file("/storage/datastore1/backup", "the only copy");
+    const std::string partition = storage::configured_datastores()[0].device;
+    const auto value = [&](const std::string& tag) {
+        return sh("blkid -s " + tag + " -o value " + partition);
+    };
+    sh("umount /storage/datastore1 && chattr -i /storage/datastore1");
+    make_folders("/srv/storage");
+    for (const std::string place : {"/storage", "/srv/storage"})
+        for (const std::string& name :
+             std::vector<std::string>{"UUID=" + value("UUID"), "LABEL=\"datastore1\"",
+                                      "PARTUUID=" + value("PARTUUID"), partition}) {
+            SCOPED_TRACE(name);
+            replace_file(FSTAB, format("%s%s %s ext4 defaults 0 0\n", TABLE, name, place));
+            EXPECT_EQ(status(drives_[0]), "unmounted");
+            EXPECT_EQ(refusal_of([&] { add_datastore(drives_[0]); }),
+                      "That drive cannot be added (unmounted).");
+            mount_returned_disks();
+            EXPECT_EQ(read_file(place + "/backup"), "the only copy");
+            sh("umount " + place);
+        }
+    replace_file(FSTAB, format("%s%s /srv/storage ext4 noauto 0 0\n", TABLE, partition));
+    EXPECT_EQ(status(drives_[0]), "busy") << "somebody mounts it when he needs it";
+
+    replace_file(FSTAB, TABLE);
+    std::string seen;
+    for (const Disk& disk : list_block_disks())
+        if (disk.path == drives_[0]) seen = disk.id;
+    sh("sfdisk -q --delete " + drives_[0]);
+    EXPECT_EQ(refusal_of([&] { add_datastore(drives_[0], seen); }),
+              drives_[0] + " has changed since. Look at it again.");
+}
+
+TEST_F(Disks, APartOfWhatIsMissingIsNeverErased) {
+    make_folders("/dev/shm/answers");
+    replace_file("/dev/shm/answers/lsblk", R"(#!/bin/sh
+echo '{"blockdevices": [{"name": "sdx", "path": "/dev/sdx", "type": "disk", "children": [
+    {"path": "/dev/sdx1", "fstype": "linux_raid_member", "uuid": "of-the-raid"}]}]}')",
+                 0755);
+    setenv("PATH", (std::string("/dev/shm/answers:") + getenv("PATH")).c_str(), 1);
+    EXPECT_EQ(status("/dev/sdx"), "data");
+    replace_file(FSTAB, std::string(TABLE) + "UUID=of-the-files /srv/storage ext4 defaults 0 0\n");
+    EXPECT_EQ(status("/dev/sdx"), "part");
+}
+
+TEST_F(Disks, TheStorageCanBeALink) {
+    sh("rmdir /storage; mkdir -p /mnt/big/storage; ln -s /mnt/big/storage /storage");
+    STORAGE_ROOT = real_path("/storage");
+    add_datastore(drives_[0]);
+    replace_file("/storage/datastore1/backup", "");
+    sh("umount /storage/datastore1; chattr -i /storage/datastore1; rmdir /storage/datastore1");
+    sh("rmdir /mnt/big/storage");  // its disk is away
+    EXPECT_EQ(storage::missing_disks().back(), STORAGE_ROOT);
+    reconcile_datastores_boot();
+    EXPECT_THROW(add_datastore(drives_[1]), ValueError);
+    EXPECT_FALSE(exists("/mnt/big/storage")) << "that would pass for the storage";
+    sh("rm /storage; mkdir /storage");
 }
 
 TEST_F(Disks, NothingStaysHalfDoneWhenTheTableCantBeUsed) {
     sh("chattr +i /etc/fstab");
-    EXPECT_TRUE(add_datastore(drives_[0]).second.starts_with("Unexpected error: "));
+    EXPECT_TRUE(refusal_of([&] { add_datastore(drives_[0]); }).starts_with("Unexpected error: "));
     sh("chattr -i /etc/fstab");
     EXPECT_EQ(status(drives_[0]), "data") << "formatted, but mounted nowhere";
     EXPECT_FALSE(exists("/storage/datastore1"));
     EXPECT_EQ(read_file(FSTAB), TABLE);
 
     sh("rm /etc/fstab && mkdir /etc/fstab");
-    EXPECT_FALSE(add_datastore(drives_[1]).first);
+    EXPECT_THROW(add_datastore(drives_[1]), ValueError);
     EXPECT_EQ(status(drives_[1]), "available") << "not even touched";
-    EXPECT_FALSE(remove_datastore("datastore1").first);
+    EXPECT_THROW(remove_datastore("datastore1"), ValueError);
 }
 
 TEST_F(Disks, ADriveThatHangsKeepsNobodyFromDetachingIt) {
     make_folders("/dev/shm/hanging");
-    replace_file("/dev/shm/hanging/lsblk", "#!/bin/sh\nsleep 60\n", 0755);
     setenv("PATH", (std::string("/dev/shm/hanging:") + getenv("PATH")).c_str(), 1);
-    EXPECT_TRUE(list_block_disks().empty());
+    replace_file(FSTAB, std::string(TABLE) + "UUID=1 /storage/datastore1 ext4 nofail 0 0\n");
+    for (const std::string tool : {"lsblk", "findfs"}) {
+        replace_file("/dev/shm/hanging/" + tool, "#!/bin/sh\nsleep 60\n", 0755);
+        EXPECT_TRUE(list_block_disks().empty()) << tool;
+        sh("rm /dev/shm/hanging/" + tool);
+    }
+    remove_datastore("datastore1");
 }
 
 }  // namespace

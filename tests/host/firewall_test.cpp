@@ -74,12 +74,25 @@ class Firewall : public ::testing::Test {
         }
     }
     void TearDown() override {
+        setenv("PATH", path_.c_str(), 1);
         fw_disable();
         setns(outer_network_.get(), CLONE_NEWNET);
     }
     static void restart_host() {
         sh("for tool in iptables ip6tables; do $tool -P INPUT ACCEPT; $tool -F; done");
     }
+
+    // From now on the tool refuses what makes this shell command succeed; it sees the rules as $rules.
+    void refuse(const std::string& tool, const std::string& when) const {
+        setenv("PATH", (tools_.path + ":" + path_).c_str(), 1);
+        replace_file(
+            tools_ / tool,
+            format("#!/bin/sh\nPATH=%s\nrules=$(cat)\nif %s; then echo no way >&2; exit 1; fi\n"
+                   "echo \"$rules\" | %s\n",
+                   path_, when, tool),
+            0755);
+    }
+    void accept(const std::string& tool) const { remove_file(tools_ / tool); }
 
     static bool reaches(const std::string& from, int port = PORT) {
         bool connected = false;
@@ -108,6 +121,14 @@ class Firewall : public ::testing::Test {
     static constexpr const char* EVERYBODY = "10.9.0.2 10.9.0.3 fd09::2 fd09::3";
     static constexpr const char* FRIENDS = "10.9.0.2 fd09::2";
 
+    static void wait_for_guests(const std::string& wanted) {
+        for (const double end = steady_now() + 20; steady_now() < end && guests() != wanted;)
+            usleep(100'000);
+        EXPECT_EQ(guests(), wanted);
+    }
+
+    const TempFolder tools_;  // before those of the host
+    const std::string path_ = getenv("PATH");
     const Fd outer_network_ = open_file("/proc/thread-self/ns/net", O_RDONLY);
     std::vector<Fd> listeners_;
 };
@@ -115,9 +136,7 @@ class Firewall : public ::testing::Test {
 TEST_F(Firewall, AnUnconfirmedListIsGoneAfterItsTimeInBothFamilies) {
     const std::string token = fw_apply_with_deadman({"10.9.0.2/32"}, "fd09::2", seconds(4));
     EXPECT_EQ(guests(), FRIENDS) << "the list, and whoever applies it";
-    for (const double end = steady_now() + 20; steady_now() < end && guests() != EVERYBODY;)
-        usleep(100'000);
-    EXPECT_EQ(guests(), EVERYBODY);
+    wait_for_guests(EVERYBODY);
     EXPECT_FALSE(fw_confirm(token));
     EXPECT_FALSE(CONFIG.on("fw_enabled"));
 }
@@ -169,9 +188,7 @@ TEST_F(Firewall, ANewerListReplacesTheWaitingOneAndGoesBackToTheConfirmed) {
     EXPECT_EQ(guests(), "fd09::3") << "the time of the first one is over, but not that of this one";
     EXPECT_FALSE(fw_confirm(first));
     EXPECT_THROW(fw_reapply_persist(), ValueError) << "one change at a time";
-    for (const double end = steady_now() + 20; steady_now() < end && guests() != "10.9.0.2";)
-        usleep(100'000);
-    EXPECT_EQ(guests(), "10.9.0.2");
+    wait_for_guests("10.9.0.2");
     EXPECT_EQ(CONFIG.get("fw_allow"), (json{"10.9.0.2/32"}));
 }
 
@@ -197,16 +214,9 @@ TEST_F(Firewall, ThePublicPortIsOpenToStrangersWhileItIsOn) {
 
 TEST_F(Firewall, WhatCantBeLoadedChangesNothingAndIsSaid) {
     ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"10.9.0.2/32"}, "fd09::2")));
-    const TempFolder tools;
-    const std::string path = getenv("PATH");
     for (const char* tool : {"iptables-restore", "ip6tables-restore"}) {
         // Only opening the host fails, as when a tool is too busy just then.
-        replace_file(tools / tool,
-                     format("#!/bin/sh\nrules=$(cat)\ncase $rules in *'INPUT ACCEPT'*|*10.9.0.3*) "
-                            "echo no way >&2; exit 1; esac\necho \"$rules\" | %s\n",
-                            find_program(tool)),
-                     0755);
-        setenv("PATH", (tools.path + ":" + path).c_str(), 1);
+        refuse(tool, "echo \"$rules\" | grep -q -e 'INPUT ACCEPT' -e 10.9.0.3");
         EXPECT_EQ(refusal_of(fw_disable), "no way") << tool;
         EXPECT_EQ(guests(), FRIENDS) << tool;
         EXPECT_TRUE(CONFIG.on("fw_enabled"));
@@ -216,12 +226,43 @@ TEST_F(Firewall, WhatCantBeLoadedChangesNothingAndIsSaid) {
                       "iptables: no way");
         }
         EXPECT_EQ(guests(), FRIENDS) << tool;
-        setenv("PATH", path.c_str(), 1);
-        remove_file(tools / tool);
+        accept(tool);
     }
     fw_disable();
     EXPECT_EQ(guests(), EVERYBODY);
     EXPECT_FALSE(CONFIG.on("fw_enabled") || CONFIG.has("fw_allow") || exists(FW_RULES_V4));
+}
+
+TEST_F(Firewall, ARevertThatFailsIsTriedAgain) {
+    fw_apply_with_deadman({"10.9.0.2/32"}, "?", seconds(1));
+    replace_file("/run/busy", "");
+    refuse("iptables-restore", "rm /run/busy 2>/dev/null");
+    wait_for_guests(EVERYBODY);
+    EXPECT_FALSE(exists("/run/busy")) << "it never failed";
+}
+
+TEST_F(Firewall, NoListComesBackAfterItWasSwitchedOff) {
+    ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"10.9.0.2/32"}, "?")));
+    const std::string waiting = fw_apply_with_deadman({"10.9.0.3/32"}, "?", seconds(2));
+    fw_disable();
+    std::this_thread::sleep_for(seconds(3));
+    EXPECT_EQ(guests(), EVERYBODY);
+    EXPECT_FALSE(fw_confirm(waiting));
+    fw_restore_on_boot();
+    EXPECT_EQ(guests(), EVERYBODY);
+}
+
+TEST_F(Firewall, AFilterForIPv6ThatDoesntWorkIsInNobodysWayWithoutIPv6) {
+    sh("ip -6 addr flush dev inner scope global");
+    refuse("ip6tables-restore", "true");
+    fw_apply_with_deadman({"10.9.0.2/32"}, "?", seconds(1));
+    EXPECT_EQ(guests(), "10.9.0.2");
+    wait_for_guests("10.9.0.2 10.9.0.3");
+    usleep(200'000);
+    EXPECT_FALSE(exists("/run/zarnstorage-firewall")) << "it is still being reverted";
+    ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"10.9.0.2/32"}, "?")));
+    EXPECT_EQ(refusal_of(fw_disable), "");
+    EXPECT_EQ(guests(), "10.9.0.2 10.9.0.3");
 }
 
 TEST_F(Firewall, TheStateIsThatOfTheFilterAndNotOfAnotherTable) {
@@ -241,9 +282,7 @@ TEST_F(Firewall, IPv6IsFilteredBeforeItIsSwitchedOn) {
     fw_apply_with_deadman({"fd09::3/128"}, "10.9.0.2", seconds(3));
     fw_cover_ipv6();
     EXPECT_EQ(guests(), "10.9.0.2 fd09::3");
-    for (const double end = steady_now() + 20; steady_now() < end && guests() != FRIENDS;)
-        usleep(100'000);
-    EXPECT_EQ(guests(), FRIENDS);
+    wait_for_guests(FRIENDS);
 }
 
 }  // namespace

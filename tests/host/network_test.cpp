@@ -93,9 +93,19 @@ TEST_F(Network, AnAddressThatNobodyElseGivesBackReturnsWithTheRevert) {
 
 TEST_F(Network, AConfirmedChangeStays) {
     replace_file(NET_BAK, "left by an earlier change\n");
+    const testing::TempFolder answers;
+    setenv("ZARN_ANSWERS", answers.path.c_str(), 1);
+    replace_file(answers / "systemctl",
+                 "#!/bin/sh\nwhile [ $1 = stop ] && [ ! -e /run/slow ]; do sleep 0.05; done\n",
+                 0755);
     const auto change = net_apply_with_deadman(FIXED);
     EXPECT_FALSE(net_confirm(""));
     EXPECT_FALSE(net_confirm("guessed"));
+    for (int i = 0; i < 3; i++, sleep(1))
+        EXPECT_FALSE(net_confirm(change)) << "nobody has seen the new address yet";
+    replace_file("/run/slow", "");
+    while (!net_status().ip.empty()) usleep(10'000);
+    usleep(200'000);
     EXPECT_TRUE(net_confirm(change));
     EXPECT_FALSE(net_confirm(change)) << "once";
     const std::string confirmed = read_file(NET_CONF);
@@ -112,7 +122,7 @@ TEST_F(Network, AChangeThatCantBeWrittenLeavesTheEarlierOneWaiting) {
     const std::string text = read_file(NET_CONF);
     ASSERT_TRUE(run({"chattr", "+i", NET_CONF}).ok());
     const std::string refusal = refusal_of([] { net_apply_with_deadman({"eth7", "dhcp"}); });
-    EXPECT_FALSE(net_revert(first)) << "it is tried again";
+    EXPECT_THROW(net_revert(first), OsError) << "it is tried again";
     run({"chattr", "-i", NET_CONF});
     EXPECT_TRUE(refusal.starts_with("cannot write network config: ")) << refusal;
     EXPECT_EQ(read_file(NET_CONF), text);
@@ -171,11 +181,15 @@ TEST_F(Network, AnAdministratorChangesItFromTheSettings) {
               std::string::npos);
     EXPECT_TRUE(std::ranges::count(panel.commands(), std::string("systemctl restart networking")));
 
+    run({"ip", "addr", "replace", "192.0.2.10/24", "dev", "eth7"});
     ASSERT_EQ(post("192.0.2.20/24", "192.0.2.1", "").status, 200);
     const json marker = parse_json(read_file(panel.data + "/net-change.json"));
     const std::string link = "/net/confirm?token=" + text_of(member(marker, "token"));
     Client stranger = panel.client();
     EXPECT_TRUE(stranger.get("/net/confirm?token=x").has("Link no longer valid"));
+    EXPECT_TRUE(stranger.get(link).has("Confirming automatically…")) << "not yet";
+    while (!net_status().ip.empty()) usleep(10'000);
+    usleep(200'000);
     EXPECT_EQ(member(stranger.get(link + "&ajax=1").as_json(), "ok"), true);
     EXPECT_EQ(member(stranger.get(link + "&ajax=1").as_json(), "ok"), false);
 }

@@ -105,11 +105,24 @@ TEST_F(Casting, GoesOnAtAnotherTvAfterAStop) {
     EXPECT_NEAR(place("Film.mkv"), 1210, 10);           // it plays on while we ask
     EXPECT_TRUE(alice.get("/browse/").has("\"sid\": \"s1\""));
 
+    alice.post("/cast/stop", {{"vid", "another film"}, {"pos", "5"}});
+    EXPECT_FALSE(saved().at("alice").as_object().contains("stopped"));
     alice.post("/cast/stop", {{"pos", "1300"}});
+    // Nearly four hours later.
+    panel.kill();
+    Db table{panel.data + "/" + base_name(DB_FILE)};
+    table.run("UPDATE cast_tokens SET exp = ?", now() + 60);
+    table.commit();
+    panel.start();
     EXPECT_EQ(address(minted("Film.mkv")), film);
+    EXPECT_GT(table.one("SELECT MIN(exp) FROM cast_tokens")->values[0].real(), now() + 14000);
     EXPECT_EQ(other_tv.get(film).status, 200);
     EXPECT_EQ(other_tv.get(subtitle_path).status, 200);
     EXPECT_EQ(tv.get(film).status, 403);
+    EXPECT_EQ(place("Film.mkv"), 1300);
+
+    // The same user stops another film in his browser.
+    alice.post("/cast/reset", {{"vid", "another film"}, {"why", "user-stop"}});
     EXPECT_EQ(place("Film.mkv"), 1300);
 
     // Stopped and forgotten: the TV that still plays can't bring the place back.

@@ -1,4 +1,7 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <cstdio>
 
 #include "core/db.h"
 #include "platform/files.h"
@@ -47,6 +50,29 @@ TEST(Dashboard, GivesAccessBackWithTheViewAfterMakingRoom) {
     const auto page = client.get("/");
     EXPECT_FALSE(page.has("Your FTP access is suspended"));
     EXPECT_TRUE(page.has("This is your own storage limit"));
+}
+
+TEST(Dashboard, IsThereWhileTheDiskBehindTheStorageIsNot) {
+    Panel panel({{"web_users", {{"alice", Panel::user("alice", "tenant")}}}});
+    make_folders(panel.storage + "/alice");
+    const std::string disk = panel.storage + ".disk", away = panel.storage + ".away";
+    ASSERT_EQ(::rename(panel.storage.c_str(), disk.c_str()), 0);
+    ASSERT_EQ(::symlink(disk.c_str(), panel.storage.c_str()), 0);
+    for (const bool restarted : {false, true}) {
+        panel.kill();
+        panel.start();
+        Client admin = panel.signed_in("admin");
+        EXPECT_FALSE(admin.get("/").has("A disk is missing"));
+        ASSERT_EQ(::rename(disk.c_str(), away.c_str()), 0);
+        if (restarted) panel.kill(), panel.start();
+        const auto page = admin.get("/");
+        EXPECT_EQ(page.status, 200);
+        EXPECT_TRUE(page.has("A disk is missing") && page.has("<b>" + disk + "</b>"));
+        for (const char* path : {"/reports", "/reports/pdf", "/tenants", "/disks"})
+            EXPECT_EQ(admin.get(path).status, 200) << path;
+        EXPECT_FALSE(exists(disk)) << "what was made there would pass for the storage";
+        ASSERT_EQ(::rename(away.c_str(), disk.c_str()), 0);
+    }
 }
 
 }  // namespace

@@ -2,6 +2,8 @@
 #include <unistd.h>
 
 #include "core/constants.h"
+#include "core/db.h"
+#include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/text.h"
 #include "scheduler/jobs.h"
@@ -128,6 +130,28 @@ TEST_F(JobPages, TheFormRefusesWhatCouldNotRun) {
     EXPECT_EQ(changed("rival/private"), nowhere);
     EXPECT_EQ(changed("reports"), "Job saved.");
     EXPECT_EQ(job_of(acme), id);
+}
+
+TEST_F(JobPages, WhatWasDueWhileItWasOffWaitsForItsNextTime) {
+    acme.post("/scheduler/save", form());
+    const std::string id = job_of(acme);
+    Db jobs(join_path(panel.data, "app.db"));
+    const auto next_run = [&] { return (*jobs.one("SELECT next_run FROM jobs"))[0].real(); };
+    const auto miss = [&] {
+        jobs.run("UPDATE jobs SET next_run = 1");
+        jobs.commit();
+    };
+    acme.post("/scheduler/toggle", {{"id", id}});
+    miss();
+    acme.post("/scheduler/toggle", {{"id", id}});
+    EXPECT_GT(next_run(), now());
+
+    admin.post("/settings", {{"form", "scheduler_feat"}});
+    miss();
+    EXPECT_EQ(acme.get("/scheduler").status, 404);
+    EXPECT_EQ(acme.post("/scheduler/run", {{"id", id}}).status, 404);
+    admin.post("/settings", {{"form", "scheduler_feat"}, {"scheduler_enable", "on"}});
+    EXPECT_GT(next_run(), now());
 }
 
 TEST_F(JobPages, AnEditedJobDoesWhatItsFormSays) {

@@ -143,10 +143,19 @@ TEST_F(Runs, WorkAsTheAccountThatOwnsTheFolder) {
     ASSERT_TRUE(
         run({"useradd", "-M", "-d", at("alice/nas"), "-g", storage::FTP_GROUP, "alice-nas"}).ok());
     storage::userlist_add("alice-nas");
-    const JobRun result = start("id -un; mkdir sub; echo 1 >sub/a", {.output = "nas/daily"});
+    // Earlier versions gave the account the folders in which root works.
+    const std::string work = owner_job_dir("alice");
+    make_folders(join_path(work, "state"));
+    run({"chown", "-R", "alice-nas", work});
+    const JobRun result =
+        start("id -un; mkdir sub; echo 1 >sub/a; echo 1 >$STATE_DIR/a", {.output = "nas/daily"});
+    for (const std::string& folder : {work, join_path(work, "state")})
+        EXPECT_EQ(trim(run({"stat", "-c", "%U %a", folder}).out), "root 700");
     EXPECT_TRUE(result.out.starts_with("alice-nas\n")) << result.out << result.err;
     EXPECT_EQ(owner("alice/nas/daily/sub"), "alice-nas:ftpbackup 750");
     EXPECT_EQ(owner("alice/nas/daily/sub/a"), "alice-nas:ftpbackup 640");
+    // Alice's scripts could read the memory of whatever runs as her account.
+    EXPECT_EQ(start("id -un", {.owner = "root1", .output = "alice/nas"}).out, "vovirud\n");
     storage::userlist_remove("alice-nas");
     run({"userdel", "alice-nas"});
 }
@@ -221,6 +230,16 @@ TEST_F(Runs, AreStoppedWhenTheyBreakALimit) {
     }
 }
 
+TEST_F(Runs, KeepNoMoreThanTheyMay) {
+    const Job job = add("truncate -s 40M $STATE_DIR/a");
+    EXPECT_EQ(start(job).status, "ok");
+    EXPECT_NE(start(job).err.find("STATE_DIR is over its 32.0 MB limit"), std::string::npos);
+    // Nothing that the panel keeps apart, either, where an administrator's job can reach it.
+    const JobRun result = start("echo >bob.vault", {.owner = "root1"});
+    EXPECT_NE(result.err.find("path is not accessible"), std::string::npos) << result.err;
+    EXPECT_FALSE(exists(at("bob.vault")));
+}
+
 TEST_F(Runs, LeaveRoomOnTheDiskForEverybodyElse) {
     struct Case {
         const char *disk, *script, *why;
@@ -271,6 +290,17 @@ TEST_F(Runs, ThatCantBeginSayWhy) {
         EXPECT_EQ(result.err, err) << script << job.output;
     }
     EXPECT_FALSE(exists(at("datastore7")));
+
+    // What a job writes to a disk that is away, and what it kept there, would be elsewhere.
+    for (const std::string& disk : {at("alice/nas"), owner_job_dir("alice")}) {
+        make_folders(disk);
+        replace_file("/etc/fstab", "UUID=1 " + disk + " ext4 nofail 0 2\n");
+        const JobRun result = start("echo 1 >a", {.output = "nas"});
+        replace_file("/etc/fstab", "");
+        EXPECT_EQ(result.status, "error") << disk;
+        EXPECT_NE(result.err.find("No medium found"), std::string::npos) << result.err;
+    }
+    EXPECT_TRUE(list_folder(at("alice/nas")).empty());
 
     ::truncate(at("alice/fine.sh").c_str(), (1 << 30) + 1);
     EXPECT_EQ(start("echo").status, "skipped") << "over the quota";
@@ -348,9 +378,10 @@ TEST_F(Runs, KeepTheTimeThatTheyGot) {
         EXPECT_TRUE(job->enabled) << cases[i].what;
         EXPECT_LT(*job->next_run, begun + 2 * DAY) << cases[i].what;
     }
-    const Job missed = add("echo", {.next_run = 1});
-    skip_missed_runs();
+    const Job missed = add("echo", {.next_run = 1}), due = add("echo", {.next_run = begun - 5});
+    skip_missed_runs(begun - 10);
     EXPECT_GT(job_get(missed.id)->next_run, begun);
+    EXPECT_EQ(job_get(due.id)->next_run, due.next_run) << "it can run late";
 }
 
 TEST_F(Runs, BeginInTheOrderInWhichTheyBecameDue) {
@@ -395,6 +426,9 @@ TEST_F(Runs, BeginOnlyWhenTheyAreDueAndMay) {
     CONFIG.set("scheduler_suspended", true);
     sched_tick();
     CONFIG.set("scheduler_suspended", false);
+    CONFIG.set("scheduler_enabled", false);
+    sched_tick();
+    CONFIG.set("scheduler_enabled", true);
     set_uptime(60);
     EXPECT_EQ(sched_boot_hold(), 239);
     sched_tick();

@@ -50,11 +50,15 @@ TEST(UpdatePages, AreForAdministratorsAlone) {
                             {"available", true},
                             {"version", "2.55"}}));
 
-    EXPECT_EQ(admin.post("/update/apply").status, 200);
-    for (double end = steady_now() + 30; steady_now() < end; usleep(10'000)) {
-        status = admin.get("/update/status").as_json();
-        if (text_of(member(status, "state")) == "error") break;
-    }
+    const auto installed_until = [&](const char* state) {
+        EXPECT_EQ(admin.post("/update/apply").status, 200);
+        for (double end = steady_now() + 30; steady_now() < end; usleep(10'000)) {
+            status = admin.get("/update/status").as_json();
+            if (text_of(member(status, "state")) == state && truthy(member(status, "step"))) return;
+        }
+        ADD_FAILURE() << status;
+    };
+    installed_until("error");
     EXPECT_TRUE(text_of(member(status, "error")).starts_with("sha256 mismatch")) << status;
     EXPECT_EQ(text_of(member(status, "target")), "2.56");
 
@@ -64,6 +68,29 @@ TEST(UpdatePages, AreForAdministratorsAlone) {
     EXPECT_FALSE(admin.get("/update").has("Skip for now"));
     admin.post("/update/skip");
     EXPECT_EQ(led_to(admin, "/browse/"), "/update");
+    installed_until("error");  // what fails here must not keep him out for ever
+    EXPECT_TRUE(admin.get("/update").has("was tried here"));
+    admin.post("/update/skip");
+    EXPECT_EQ(led_to(admin, "/browse/"), "/browse/");
+    feed.announce("2.58", "package", {{"mandatory", true}});
+    look();
+    EXPECT_EQ(led_to(admin, "/browse/"), "/update");
+
+    feed.announce("2.55");  // the release was withdrawn
+    installed_until("idle");
+    EXPECT_EQ(member(status, "available"), json(false));
+    EXPECT_EQ(led_to(admin, "/browse/"), "/browse/");
+}
+
+// The page that follows an update asks on when the new version wants something of its reader first.
+TEST(UpdatePages, TellTheStateBehindEveryGate) {
+    json_object owing = Panel::user("admin", "admin");
+    owing["terms_version"] = "old";
+    Panel panel({{"web_users", {{"admin", owing}}}});
+    Client admin = panel.client();
+    admin.post("/login", {{"username", "admin"}, {"password", Panel::password_of("admin")}});
+    EXPECT_EQ(admin.get("/browse/").location(), "/terms");
+    EXPECT_EQ(text_of(member(admin.get("/update/status").as_json(), "version")), "2.55");
 }
 
 }  // namespace

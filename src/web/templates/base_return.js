@@ -1,8 +1,10 @@
 // Whoever sends a form comes back to where he was: the same place in the page, its lists sorted and
-// filtered as before, and after a refusal what he had typed. Secrets are never kept.
+// filtered as before, and after a refusal what he had typed. Secrets are never kept, nor how somebody
+// wanted a switch to be: it shows what is.
 {
   const KEY = "came-from";
   const SECRET = "[type=hidden],[type=password],[type=file],[autocomplete=off],[autocomplete=new-password]";
+  const SWITCH = ".switches [type=checkbox]";
   const filters = () => [...document.querySelectorAll("input[data-filter]")];
   const headings = () => [...document.querySelectorAll("th.srt-h")];
   const shapeOf = (form) => [...form.elements].map((field) => field.name).join();
@@ -30,7 +32,7 @@
     down: Boolean(document.querySelector("th.srt-d")),
     form: [...document.forms].indexOf(form),
     shape: shapeOf(form),
-    typed: [...form.elements].map((field) => field.name && !field.matches(SECRET) ? field[stateOf(field)] : null),
+    typed: [...form.elements].map((field) => field.name && !field.matches(SECRET + "," + SWITCH) ? field[stateOf(field)] : null),
   });
 
   const change = (field, value) => {

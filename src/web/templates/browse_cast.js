@@ -249,7 +249,7 @@ const beginAgain = async (code) => {
   const why = "receiver-error:" + code;
   trace("reset-retry", { why });
   place = null;
-  await postCast({{ url_for("cast_reset")|tojson }}, { why }, false).catch(() => {});
+  await postCast({{ url_for("cast_reset")|tojson }}, { vid: shown.vid, why }, false).catch(() => {});
   loadOnTv(true);
 };
 
@@ -358,15 +358,17 @@ const lastTime = () => remote.currentTime || place?.pos || 0;
 const stopCast = () => {
   const pos = lastTime();
   trace("stop-user", { at: Math.trunc(pos) });
-  postCast({{ url_for("cast_stop")|tojson }}, { pos: Math.round(pos) }).catch(() => {});
+  postCast({{ url_for("cast_stop")|tojson }}, { vid: tvVid ?? "", pos: Math.round(pos) }).catch(() => {});
   noteEnd(pos);
   disconnect();
 };
 
-// The next play starts at the beginning, on every device.
+// The next play starts at the beginning, on every device. Another film may go on at a TV meanwhile.
 const forget = () => {
-  postCast({{ url_for("cast_reset")|tojson }}, { why: "user-stop" }).catch(() => {});
-  place = tvVid = null;
+  const vid = onTv.there ? tvVid ?? "" : shown.vid;
+  postCast({{ url_for("cast_reset")|tojson }}, { vid, why: "user-stop" }).catch(() => {});
+  if (!vid || place?.vid === vid) place = null;
+  if (onTv.there) tvVid = null;
   reported = 0;
   paintCast();
 };

@@ -72,3 +72,24 @@ const chooseAspect = (button) => {
 };
 aspects.addEventListener("click", ({ target }) => { if (target.dataset.fit) chooseAspect(target); });
 film.addEventListener("contextmenu", (event) => event.preventDefault());
+
+// Whoever watches is still there, and stays signed in: a film can come in one answer that lasts for hours.
+setInterval(() => {
+  if (!film.paused) fetch({{ url_for("terms")|tojson }}, { method: "HEAD" }).catch(() => {});
+}, 20000);
+
+// What can't be seen says so in place of the picture. Streams have words of their own.
+const words = document.querySelector("#nofilm");
+if (words) {
+  const say = (text) => {
+    words.textContent = text;
+    words.hidden = !text;
+  };
+  film.addEventListener("emptied", () => say(""));
+  film.addEventListener("loadedmetadata", () => say(film.videoWidth ? "" : {{ t("film_no_picture")|tojson }}));
+  film.addEventListener("error", async () => {
+    const { src } = film;
+    const there = await fetch(src, { method: "HEAD" }).then(({ ok }) => ok, () => false);
+    if (film.src === src) say(there ? {{ t("film_unknown")|tojson }} : {{ t("film_gone")|tojson }});
+  });
+}

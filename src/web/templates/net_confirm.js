@@ -1,10 +1,11 @@
-// The confirmation only gets through where the new settings let this browser reach the box: over the
-// name or address that it came from, or else at the new address, to which this page moves.
+// The confirmation only counts once the old address is gone. It gets through where the new settings let
+// this browser reach the box: over the name or address that it came from, or else at the new address, to
+// which this page moves.
 (() => {
-  const token = {{ token|tojson }}, reachedOtherwise = {{ behind_nat|tojson }};
-  const target = {{ (link(new_base) if new_base and not behind_nat else "")|tojson }};
+  const token = {{ token|tojson }}, target = {{ (link(new_base) if new_base and not behind_nat else "")|tojson }};
+  const moves = target && new URL(target).host !== location.host, asks = {{ behind_nat|tojson }} || (target && !moves);
   const state = document.getElementById("state");
-  let left = {{ secs }}, ticks = 0, done = false;
+  let left = {{ secs }}, ticks = 0, gone = 0, done = false;
 
   const confirmChange = async () => {
     const reply = await fetch(`/net/confirm?token=${encodeURIComponent(token)}&ajax=1`, { cache: "no-store" });
@@ -14,13 +15,19 @@
     state.style.color = "#2f9d5f";
     setTimeout(() => { location.href = {{ url_for("settings")|tojson }}; }, 1500);
   };
+  // The new address needs some seconds after the old one has gone, however long that takes.
+  const moveOn = async () => {
+    const answers = await fetch("/healthz", { cache: "no-store", signal: AbortSignal.timeout(900) }).then(() => true, () => false);
+    gone = answers ? 0 : gone + 1;
+    if (gone === 4) location.href = target;
+  };
   const clock = setInterval(() => {
     if (done) return clearInterval(clock);
     left--;
     ticks++;
     document.getElementById("left").textContent = Math.max(left, 0);
-    if (reachedOtherwise && ticks >= 7 && ticks % 2) confirmChange().catch(() => {});  // the next one may get through
-    if (target && ticks === 5) location.href = target;
+    if (asks && ticks >= 7 && ticks % 2) confirmChange().catch(() => {});  // the next one may get through
+    if (moves) moveOn();
     if (left > 0) return;
     clearInterval(clock);
     state.textContent = {{ t("net_confirm_expired")|tojson }};

@@ -6,6 +6,7 @@ const say = (text) => {
   line.textContent = text;
   line.hidden = false;
 };
+film.addEventListener("playing", () => { document.querySelector("#strmmsg").hidden = true; });
 
 const loadScript = (src) => new Promise((done, failed) => {
   document.head.append(Object.assign(document.createElement("script"), { src, onload: done, onerror: failed }));

@@ -8,6 +8,7 @@
     failed: {{ t("upd_failed")|tojson }},
     restarting: {{ t("upd_restarting")|tojson }},
     finishing: {{ t("upd_finishing")|tojson }},
+    newest: {{ t("upd_uptodate")|tojson }},
     loaded: {{ t("upd_loaded")|tojson }},
     downloading: {{ t("upd_downloading")|tojson }},
     verifying: {{ t("upd_verifying")|tojson }},
@@ -25,6 +26,7 @@
 
   const status = async () => {
     const reply = await fetch("/update/status", { credentials: "same-origin", cache: "no-store" });
+    if (reply.redirected) location.href = "/";  // to the sign-in
     return reply.json();
   };
 
@@ -34,10 +36,21 @@
     location.href = "/";
   };
 
+  // A mandatory release that fails can be put off from then on: the page has a button for it now.
+  const offerToWait = async () => {
+    if (document.querySelector(".answer form")) return;
+    const page = await fetch("/update").then((reply) => reply.text(), () => "");
+    const form = new DOMParser().parseFromString(page, "text/html").querySelector(".answer form");
+    if (!form) return;
+    form.append(Object.assign(document.createElement("input"), { type: "hidden", name: "_csrf", value: token }));
+    button.after(form);
+  };
+
   const fail = (message) => {
     button.disabled = false;
     button.textContent = text.retry;
     problem.textContent = message || text.failed;
+    offerToWait();
   };
 
   // The service is restarting: it answers again when it is done.
@@ -67,6 +80,7 @@
         return fail(now.error);
       }
       if (now.available === false && now.version && now.version !== installed) return leave(text.loaded, 1200);
+      if (now.available === false && now.state === "idle") return leave(text.newest, 1200);  // it was withdrawn
       if (now.state === "restarting") show(98, text.restarting);
       else show(now.pct, ["downloading", "verifying", "applying"].includes(now.state) && text[now.state]);
       await sleep(1500);
