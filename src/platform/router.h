@@ -29,7 +29,6 @@ using PathVariables = std::vector<std::string>;
 struct Handler {
     std::function<Response(const PathVariables&)> call;
     void (*function)() = nullptr;  // what `call` wraps: rules of one endpoint share it
-    explicit operator bool() const { return bool(call); }
 };
 
 struct Route {
@@ -37,8 +36,8 @@ struct Route {
     Methods methods = GET;    // HEAD comes with GET; OPTIONS is answered for every rule
     std::vector<Gate> gates;  // outermost first
     std::string endpoint;
-    Handler handler = {};  // none: 501
-    unsigned waives = 0;   // flags of the application: which of its hooks let this rule through
+    Handler handler;
+    unsigned waives = 0;  // flags of the application: which of its hooks let this rule through
 };
 
 // Wraps a function that takes the rule's variables as text or whole numbers; a number too large for
@@ -69,6 +68,8 @@ struct App {
     std::vector<Route> routes;
     std::vector<Gate> before;            // run on every request, missing pages included
     void (*after)(Response&) = nullptr;  // runs on every answer
+    // Whether a session was ended by another request meanwhile: its cookie isn't sent any more.
+    bool (*was_ended)(const Session&) = nullptr;
     std::function<Response(const HttpError&)> error_page;
     std::function<Response()> crash_page;  // inside the catch block of an unexpected error
     std::string session_secret;

@@ -10,8 +10,7 @@
 #include "platform/text.h"
 #include "settings/settings_page.h"
 #include "storage/quota.h"
-#include "web/guards.h"
-#include "web/hooks.h"
+#include "web/sessions.h"
 
 namespace zarn::settings {
 namespace {
