@@ -40,5 +40,7 @@ std::optional<Account> account_of(Db& d, const std::string& owner);
 std::optional<int64_t> revision_in(Db& d, const std::string& name);  // nothing without a vault
 
 void pw_prune_dead_devices(const std::string& name);
+void delete_all_of(
+    const std::string& owner);  // his access accounts, with their vaults and browsers
 
 }  // namespace zarn::pwmanager

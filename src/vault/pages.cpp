@@ -95,9 +95,10 @@ Response vault_create() {
     // Deriving a key takes a while: a deleted tenant must leave no folder behind.
     if (auto ended = web::enforce_session_epoch()) return *ended;
     storage::require_disk(storage::jail_root());
-    const std::string folder = real_path(storage::vault_dir_for(session().text("user")));
-    storage::require_disk(folder);
-    make_folders(folder);
+    const std::string user = session().text("user");
+    storage::require_disk(real_path(storage::vault_dir_for(user)));
+    storage::set_former_vault_aside(user);
+    make_folders(real_path(storage::vault_dir_for(user)));
     // The index first: a vault whose index is under another key could never take a file.
     const OpenVault vault(std::move(lock), Vault(), made.second);
     vault.write_index({});
