@@ -123,19 +123,23 @@ TEST_F(Admin, ManyFormsAtOnceDontPassTheLimit) {
 }
 
 TEST_F(Admin, AccountsOfASuspendedTenantStayLocked) {
-    const auto set_quota = [&] {  // which also counts what there is
-        admin.post("/tenants/edit/alice", {{"email", "alice@example.com"}, {"quota_gb", "10"}});
+    const auto set_quota = [&](const char* gigabytes) {  // which also counts what there is
+        admin.post("/tenants/edit/alice",
+                   {{"email", "alice@example.com"}, {"quota_gb", gigabytes}});
     };
     add(alice, "laptop");
     run({"truncate", "-s", "11G", at("alice/laptop/big")});
-    set_quota();
+    set_quota("10");
     EXPECT_EQ(state("laptop"), "L");
-    EXPECT_EQ(
-        alice.said(alice.post("/users/reset", {{"username", "laptop"}, {"password", PASSWORD}})),
-        "Password updated for 'laptop'.");
+    // Looked at before any page, which would lock them again.
+    alice.post("/users/reset", {{"username", "laptop"}, {"password", PASSWORD}});
     EXPECT_EQ(state("laptop"), "L");
-    add(alice, "phone");
+    alice.post("/users/add", {{"username", "phone"}, {"password", PASSWORD}});
     EXPECT_EQ(state("phone"), "L");
+    set_quota("0");
+    EXPECT_EQ(state("laptop") + state("phone"), "PP") << "the quota was lifted";
+    set_quota("10");
+    EXPECT_EQ(state("laptop") + state("phone"), "LL");
     // There is room again, which nobody has noticed yet. Only its own tenant may say so.
     run({"mv", at("alice/laptop/big"), at("big")});
     panel.signed_in("bob").post("/ftp/enable", {{"username", "alice"}});
@@ -143,7 +147,7 @@ TEST_F(Admin, AccountsOfASuspendedTenantStayLocked) {
     EXPECT_EQ(alice.post("/ftp/enable").location(), "/");
     EXPECT_EQ(state("phone"), "P");
     run({"mv", at("big"), at("alice/laptop/big")});
-    set_quota();
+    set_quota("10");
     EXPECT_EQ(state("phone"), "L");
     admin.post("/users/edit?username=laptop",
                {{"folder_select", "__new__"}, {"new_folder", "elsewhere"}});
@@ -355,7 +359,7 @@ TEST_F(Admin, ARequestThatWaitedAsksAgainWhoseAccountItIs) {
         replace_file(
             tool, "#!/bin/sh\ntouch " + mark + "\nsleep 2\nexec /usr/sbin/useradd \"$@\"\n", 0755);
         std::thread holder([&, client = admin]() mutable { add(client, "other", "other"); });
-        while (!exists(mark)) ::usleep(10'000);
+        EXPECT_TRUE(appears(mark));
         int status = 0;
         std::thread late(
             [&, client = alice]() mutable { status = client.post(path, form).status; });
