@@ -164,8 +164,8 @@ for client in (lambda: requests.get('http://friend.example:9001'), lambda: param
   });
   await t.test("a tenant is deleted while his jobs run", async () => {
     await admin.goto("/tenants");
-    admin.on("dialog", (dialog) => dialog.accept());
-    await admin.locator(".deltenant:has([value=rival]) button").click();
+    await admin.click("[data-delete=rival]");
+    await admin.click("text=Delete with all data");
     await admin.waitForSelector("text=Tenant 'rival' deleted with all data (1 FTP account(s) and its folder removed).", { timeout: 60e3 });
     assert.ok(!sleeping(4000) && !sleeping(4001));
     inside("sh", "-c", "! id rival-nas && ! ls -d /storage/rival /storage/.zarn-jobs/rival");
