@@ -1,5 +1,5 @@
 // One line a URL: rule, methods, gates (outermost first), endpoint, handler, and which hooks let it
-// through. A rule without a handler answers 501.
+// through.
 #include "routes.h"
 
 #include "admin/ftp_accounts.h"
@@ -45,6 +45,7 @@
 #include "web/password_reset.h"
 #include "web/pwa.h"
 #include "web/security_headers.h"
+#include "web/sessions.h"
 #include "web/sign_in.h"
 #include "web/static_files.h"
 
@@ -81,7 +82,7 @@ std::vector<Route> routes() {
         {"/update/status", GET, {login_required}, "update_status", handler(update::update_status), OWES_ANYTHING},
         {"/settings/fw/confirm", GET, {login_required}, "fw_confirm_route", handler(host::fw_confirm_route), OWES_UPDATE},
         {"/net/confirm", GET, {}, "net_confirm_route", handler(host::net_confirm_route), OWES_UPDATE},
-        {"/healthz", GET, {}, "healthz", handler(web::healthz)},
+        {"/healthz", GET, {}, "healthz", handler(web::healthz), UNWATCHED},
         {"/change-password", GET | POST, {login_required}, "change_password", handler(web::change_password), OWES_PASSWORD | OWES_TERMS},
         {"/lang/<code>", GET, {}, "set_lang", handler(web::set_lang), OWES_ANYTHING},
         {"/", GET, {login_required}, "index", handler(reports::index)},
@@ -146,7 +147,7 @@ std::vector<Route> routes() {
         {"/cast/stop", POST, {login_required}, "cast_stop", handler(media::cast_stop)},
         {"/cast/reset", POST, {login_required}, "cast_reset", handler(media::cast_reset)},
         {"/cast/log", GET, {login_required}, "cast_log", handler(media::cast_log)},
-        {"/upload", POST, {login_required}, "upload", handler(files::upload)},
+        {"/upload", POST, {login_required}, "upload", handler(files::upload), TAKES_FILES},
         {"/upload_url", POST, {login_required}, "upload_url", handler(files::upload_url)},
         {"/help", GET, {login_required}, "help_page", handler(reports::help_page)},
         {"/help.pdf", GET, {login_required}, "help_pdf", handler(reports::help_pdf)},
@@ -156,7 +157,7 @@ std::vector<Route> routes() {
         {"/vault/lock", POST, {login_required}, "vault_lock", handler(vault::vault_lock)},
         {"/vault/reset", POST, {login_required}, "vault_reset", handler(vault::vault_reset)},
         {"/vault/change-pass", POST, {login_required}, "vault_change", handler(vault::vault_change)},
-        {"/vault/upload", POST, {login_required}, "vault_upload", handler(vault::vault_upload)},
+        {"/vault/upload", POST, {login_required}, "vault_upload", handler(vault::vault_upload), TAKES_FILES},
         {"/vault/upload_url", POST, {login_required}, "vault_upload_url", handler(vault::vault_upload_url)},
         {"/vault/dl/<bid>", GET, {login_required}, "vault_download", handler(vault::vault_download)},
         {"/vault/delete/<bid>", POST, {login_required}, "vault_delete", handler(vault::vault_delete)},
@@ -177,10 +178,10 @@ std::vector<Route> routes() {
         {"/tenants/delete", POST, {admin_required, block_if_stale}, "tenant_delete", handler(admin::tenant_delete)},
         {"/forgot", GET | POST, {}, "forgot", handler(web::forgot), NO_TOKEN},
         {"/reset/<token>", GET | POST, {}, "reset_web", handler(web::reset_web), NO_TOKEN},
-        {"/manifest.webmanifest", GET, {}, "manifest", handler(web::manifest), OWES_UPDATE},
-        {"/sw.js", GET, {}, "service_worker", handler(web::service_worker), OWES_UPDATE},
+        {"/manifest.webmanifest", GET, {}, "manifest", handler(web::manifest), FOR_ANYBODY},
+        {"/sw.js", GET, {}, "service_worker", handler(web::service_worker), FOR_ANYBODY},
 
-        {"/static/<path:filename>", GET, {}, "static", handler(web::static_file), OWES_ANYTHING},
+        {"/static/<path:filename>", GET, {}, "static", handler(web::static_file), FOR_ANYBODY},
     };
 }
 // clang-format on
@@ -202,10 +203,11 @@ std::map<std::string, TemplateFunction> page_functions() {
 App panel(const std::string& session_secret) {
     return {.routes = routes(),
             // In the order in which they run; each may answer in place of all that follows.
-            .before = {web::limit_strangers, web::csrf_protect, web::track_ip_change,
+            .before = {web::read_form, web::csrf_protect, web::track_ip_change,
                        web::enforce_session_epoch, web::enforce_idle_timeout,
                        web::require_password_change, web::require_terms, web::require_update},
             .after = web::security_headers,
+            .was_ended = web::was_ended,
             .error_page = web::error_page,
             .crash_page = web::crash_page,
             .session_secret = session_secret};

@@ -6,6 +6,8 @@
 #include <cstdlib>
 #include <mutex>
 
+#include "platform/files.h"
+
 namespace zarn {
 namespace {
 
@@ -33,6 +35,11 @@ double now() {
 }
 double steady_now() {
     return read_clock(CLOCK_MONOTONIC);
+}
+const std::string& this_boot() {
+    static const std::string& id =
+        *new std::string(read_file("/proc/sys/kernel/random/boot_id").substr(0, 8));
+    return id;
 }
 
 void use_host_time_zone() {

@@ -8,7 +8,8 @@
 namespace zarn {
 
 double now();
-double steady_now();  // for measuring spans: never jumps
+double steady_now();  // for measuring spans: never jumps, and begins anew when the machine does
+const std::string& this_boot();  // names the start of the machine, for spans that outlive a program
 
 // strftime in the host's time zone, which may change while the program runs; nothing for a time
 // that the calendar can't express. `use_host_time_zone` comes first in main, before any thread.

@@ -61,6 +61,10 @@ struct FilePart {
     Spool spool;
 };
 
+// Bytes of a form without its files, and of any other body of which a handler names no limit: the
+// script of a scheduled job with all of its percent signs fits in.
+constexpr size_t MOST_FORM = 2 << 20;
+
 // Takes the bytes of one file part as they arrive, and an empty piece when the part came whole.
 using PartWriter = std::function<void(std::string_view piece)>;
 
@@ -131,10 +135,11 @@ class Request {
 
     // The body, in one of these forms; the first to be asked for reads it. Files come in only where
     // a handler asks for them: everywhere else they are refused with 400.
-    const Values& form();                             // also the text fields of a multipart body
-    const std::string& text(size_t most = 16 << 20);  // 413 beyond `most`
-    std::string take_text(size_t most);      // the same, once: a large one isn't kept here, too
-    json body_json(size_t most = 16 << 20);  // whatever the content type; null if not JSON
+    const Values& form();                              // also the text fields of a multipart body
+    const std::string& text(size_t most = MOST_FORM);  // 413 beyond `most`
+    std::string take_text(size_t most);       // the same, once: a large one isn't kept here, too
+    json body_json(size_t most = MOST_FORM);  // whatever the content type; null if not JSON
+    void read_body();                         // now, for whoever asks later
     // The one file of the form, spooled to an unlinked file; any other one is refused. `admit`
     // hears how large it becomes before each piece is written, and throws when that is too much.
     using Admit = std::function<void(uint64_t size)>;

@@ -11,7 +11,6 @@
 namespace zarn {
 namespace {
 
-constexpr size_t MOST_FORM = 16 << 20;  // bytes of all text fields together
 constexpr size_t MOST_FIELDS = 100000;  // each costs far more memory than it takes up in the body
 constexpr size_t MOST_FILES = 1000;     // each may hold a descriptor
 constexpr size_t MOST_HEADER_LINE = 16 << 10;
@@ -204,6 +203,11 @@ json Request::body_json(size_t most) {
     }
 }
 
+void Request::read_body() {
+    read_form();
+    if (!body_taken_) text();
+}
+
 void Request::receive(const PartOpener& open) {
     if (!body_taken_ && content_type() == "multipart/form-data")
         read_multipart(open);
@@ -221,7 +225,7 @@ void Request::read_form() {
             return {};
         });
     if (type == "application/x-www-form-urlencoded") {
-        const std::string& body = text(MOST_FORM);
+        const std::string body = take_text(MOST_FORM);
         if (size_t(std::count(body.begin(), body.end(), '&')) > MOST_FIELDS) fail(413);
         form_ = Values::parse(body);
     }
@@ -243,7 +247,7 @@ void Request::read_multipart(const PartOpener& open) {
         auto filename = filename_of(disposition);
         if (!filename) {
             std::string text;
-            text_bytes += field.size();
+            text_bytes += sizeof(Headers::Field) + field.size();
             for (auto piece = reader.read(); !piece.empty(); piece = reader.read()) {
                 if ((text_bytes += piece.size()) > MOST_FORM) fail(413);
                 text += piece;

@@ -144,7 +144,6 @@ Response respond(const Request& request, const Found& found) {
         return response;
     }
     if (auto refusal = first_answer(found.route->gates)) return std::move(*refusal);
-    if (!found.route->handler) fail(501);
     return found.route->handler.call(found.variables);
 }
 
@@ -249,7 +248,8 @@ Response answer(Request& request) {
         return respond(request, found);
     });
     const bool handler_changed = request.session.values() != after_hooks;
-    if (request.session.changed() && still_current(began, handler_changed))
+    if (request.session.changed() && still_current(began, handler_changed) &&
+        !table->app.was_ended(request.session))
         save_session(request, response);
     table->app.after(response);
     return response;

@@ -29,7 +29,6 @@ using PathVariables = std::vector<std::string>;
 struct Handler {
     std::function<Response(const PathVariables&)> call;
     void (*function)() = nullptr;  // what `call` wraps: rules of one endpoint share it
-    explicit operator bool() const { return bool(call); }
 };
 
 struct Route {
@@ -37,8 +36,8 @@ struct Route {
     Methods methods = GET;    // HEAD comes with GET; OPTIONS is answered for every rule
     std::vector<Gate> gates;  // outermost first
     std::string endpoint;
-    Handler handler = {};  // none: 501
-    unsigned waives = 0;   // flags of the application: which of its hooks let this rule through
+    Handler handler;
+    unsigned waives = 0;  // flags of the application: which of its hooks let this rule through
 };
 
 // Wraps a function that takes the rule's variables as text or whole numbers; a number too large for
@@ -69,6 +68,8 @@ struct App {
     std::vector<Route> routes;
     std::vector<Gate> before;            // run on every request, missing pages included
     void (*after)(Response&) = nullptr;  // runs on every answer
+    // Whether a session was ended by another request meanwhile: its cookie isn't sent any more.
+    bool (*was_ended)(const Session&) = nullptr;
     std::function<Response(const HttpError&)> error_page;
     std::function<Response()> crash_page;  // inside the catch block of an unexpected error
     std::string session_secret;
@@ -90,7 +91,7 @@ std::string url_for(const std::string& endpoint, const Values& values = {});
 // Whether the rule that a request fits has one of these flags.
 bool waives(const Request& request, unsigned flags);
 
-// Whether a gate stands before an endpoint.
+// Whether requests for an endpoint have to pass this gate, login_required for instance.
 bool has_gate(const std::string& endpoint, Gate gate);
 
 // The rule that a request's path fits, "" for none: what the log may show, since paths hold

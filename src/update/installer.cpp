@@ -113,7 +113,7 @@ void install_newest() {
     start_thread("restart", restart_service);
 }
 
-void run_claimed() {
+void install_or_tell() {
     try {
         install_newest();
     } catch (const std::exception& error) {
@@ -136,11 +136,12 @@ Progress update_progress() {
 }
 
 void do_self_update() {
-    if (claim()) run_claimed();
+    if (claim()) install_or_tell();
 }
 
 void start_self_update() {
-    if (claim()) start_thread("self-update", run_claimed);
+    // Claimed at once: a page that asks next must not hear how the last one ended.
+    if (claim()) start_thread("self-update", install_or_tell);
 }
 
 }  // namespace zarn::update

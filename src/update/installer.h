@@ -1,5 +1,5 @@
-// Installs the newest release and restarts the panel. One run at a time; the update page follows
-// its progress.
+// Installs the newest release and restarts the panel. One run at a time, on a thread of its own;
+// the update page follows its progress.
 #pragma once
 
 #include <string>
@@ -16,7 +16,6 @@ Progress update_progress();
 
 // Returns at once when a run is under way. Failures end up in the progress and in the log.
 void do_self_update();
-// The same in the background. The progress is the new run's as soon as this returns.
-void start_self_update();
+void start_self_update();  // in the background
 
 }  // namespace zarn::update

@@ -10,8 +10,8 @@
 #include "platform/router.h"
 #include "platform/templates.h"
 #include "web/csrf.h"
-#include "web/guards.h"
 #include "web/icons.h"
+#include "web/sessions.h"
 
 namespace zarn::web {
 namespace {

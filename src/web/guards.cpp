@@ -2,16 +2,14 @@
 
 #include "accounts/users.h"
 #include "core/release.h"
-#include "core/settings.h"
+#include "core/texts.h"
 #include "platform/router.h"
 #include "platform/text.h"
+#include "web/errors.h"
+#include "web/pages.h"
 #include "web/terms.h"
 
 namespace zarn::web {
-
-bool session_timeout_enabled() {
-    return CONFIG.on("session_timeout_enabled");
-}
 
 bool update_gate_deferred() {
     const std::string user = session().text("user");
@@ -24,6 +22,17 @@ bool update_gate_deferred() {
 // As a link again: a "?" or "%" in a folder's name is a part of it.
 Response to_sign_in() {
     return redirect(url_for("login", {{"next", percent_encode(request().path, "/")}}));
+}
+
+std::string page_before() {
+    const std::string referrer = request().headers.get("Referer"), root = request().root_url();
+    return referrer.starts_with(root) ? referrer.substr(root.size() - 1) : url_for("index");
+}
+
+Response sign_in_again() {
+    if (wants_json()) fail(401);
+    flash(t("err_401_m"), "err");
+    return page("LOGIN", {{"back", url_for("login", {{"next", page_before()}})}}, 401);
 }
 
 std::optional<Response> login_required() {

@@ -2,16 +2,18 @@
 #pragma once
 
 #include <optional>
+#include <string>
 
 #include "platform/http.h"
 
 namespace zarn::web {
 
-bool session_timeout_enabled();  // whether idle users are signed out
 // A user who still owes a new password or the terms of use does that first, then meets the update.
 bool update_gate_deferred();
 
-Response to_sign_in();  // and from there back to the page that was asked for
+std::string page_before();  // where a link or form was; the home page if it wasn't one of ours
+Response to_sign_in();      // and from there back to the page that was asked for
+Response sign_in_again();   // 401 for a form or script whose session has ended, and the way back
 
 // Gates of single pages.
 std::optional<Response> login_required();

@@ -1,30 +1,25 @@
 #include "web/hooks.h"
 
-#include <algorithm>
-
 #include "accounts/users.h"
 #include "core/constants.h"
 #include "core/release.h"
 #include "core/settings.h"
-#include "platform/clock.h"
 #include "platform/router.h"
 #include "platform/text.h"
 #include "web/guards.h"
+#include "web/lockout.h"
 #include "web/login_log.h"
+#include "web/sessions.h"
 #include "web/terms.h"
 
 namespace zarn::web {
 namespace {
 
-bool is_public_asset() {
-    const std::string& path = request().path;
-    return path.starts_with("/static/") || path == "/sw.js" || path == "/manifest.webmanifest" ||
-           path == "/favicon.ico";
-}
-
 // Whose request this is, as far as the hooks care; "" when there is nothing to guard.
 std::string guarded_user() {
-    return is_public_asset() ? "" : session().text("user");
+    // Browsers ask for this icon on their own; there is none.
+    const bool for_anybody = waives(request(), FOR_ANYBODY) || request().path == "/favicon.ico";
+    return for_anybody ? "" : session().text("user");
 }
 
 // Browsers are led somewhere; scripts and forms get a status.
@@ -40,44 +35,36 @@ bool asks_for_sign_in() {
            has_gate(endpoint, admin_required);
 }
 
-// Whether the session began with the password that its user has now.
-bool is_current(const std::string& user) {
-    return accounts::is_web_user(user) &&
-           int_of(session().get("sev")) == int_of(accounts::user_value(user, "sess_epoch"));
-}
-
-bool is_idle() {
-    const int64_t seen = int_of(session().get("seen"));
-    return session_timeout_enabled() && seen && int64_t(now()) - seen > session_timeout_min() * 60;
-}
-
-std::optional<Response> end_session() {
+std::optional<Response> go_on_without_session() {
     session().clear();
     // These need the token of the session that has just ended, now and after the next sign-in.
     if (request().endpoint == "logout" || request().endpoint == "set_lang")
         return redirect(url_for("login"));
     if (!asks_for_sign_in()) return {};
-    if (request().method != "GET") fail(401);
-    return to_sign_in();
+    return request().method == "GET" ? to_sign_in() : sign_in_again();
 }
 
 }  // namespace
 
-int session_timeout_min() {
-    return int(CONFIG.bounded("session_timeout_min"));
-}
-
-// Names and passwords are short. Larger forms would fill the memory, and files the disk that
-// backups need, from anywhere. Handlers that know a secret to ask for first, or a lower limit,
-// judge by themselves.
-std::optional<Response> limit_strangers() {
-    constexpr uint64_t MOST = 64 << 10;
-    const Request& sent = request();
-    const std::string user = session().text("user");
-    // The hooks that end a session come later: until then an ended one looks like any other.
-    const bool signed_in = !user.empty() && is_current(user) && !is_idle();
-    if (signed_in || waives(sent, ANY_LENGTH)) return {};
-    if (sent.content_length() > MOST || sent.headers.has("Transfer-Encoding")) fail(413);
+// A form can take an hour to arrive, and its session end meanwhile. So it is here before anything is
+// judged. Strangers have names and passwords to send, which are short: larger forms would fill the
+// memory, and files the disk that backups need, from anywhere.
+std::optional<Response> read_form() {
+    constexpr uint64_t MOST_OF_STRANGERS = 64 << 10;
+    Request& sent = request();
+    const bool chunked = sent.headers.has("Transfer-Encoding");
+    if ((!sent.content_length() && !chunked) || waives(sent, ANY_LENGTH)) return {};
+    const bool large = chunked || sent.content_length() > MOST_OF_STRANGERS;
+    if (large && (!is_current() || is_idle())) {
+        if (session().text("user").empty() || !asks_for_sign_in()) fail(413);
+        return go_on_without_session();
+    }
+    if (waives(sent, TAKES_FILES)) return {};
+    // Large ones wait in memory until they are whole, and may never be.
+    static auto& waiting = *new Place::Table{.most = 8};
+    std::optional<Place> place;
+    if (large && !place.emplace(waiting, session().text("user"))) fail(429);
+    sent.read_body();
     return {};
 }
 
@@ -93,20 +80,15 @@ std::optional<Response> track_ip_change() {
 }
 
 std::optional<Response> enforce_session_epoch() {
-    const std::string user = guarded_user();
-    if (user.empty() || is_current(user)) return {};
-    return end_session();
+    if (guarded_user().empty() || is_current()) return {};
+    return go_on_without_session();
 }
 
 std::optional<Response> enforce_idle_timeout() {
-    if (guarded_user().empty() || !session_timeout_enabled() || request().path == "/healthz")
+    if (guarded_user().empty() || !session_timeout_enabled() || waives(request(), UNWATCHED))
         return {};
-    const int64_t time = int64_t(now()), window = session_timeout_min() * 60,
-                  seen = int_of(session().get("seen"));
-    if (is_idle()) return end_session();
-    // Every write sends a new cookie: once in a while is enough.
-    if (time - seen >= std::max<int64_t>(5, std::min<int64_t>(60, window / 4)))
-        session().set("seen", time);
+    if (is_idle()) return go_on_without_session();
+    mark_active();
     return {};
 }
 

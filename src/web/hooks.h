@@ -1,6 +1,6 @@
 // What every request passes before its page: is the session still good, and does its user owe
 // something first? In the order in which they run, the first before the CSRF check and the others
-// behind it. They leave static files and the other public assets alone.
+// behind it.
 #pragma once
 
 #include <optional>
@@ -16,17 +16,18 @@ enum Waiver : unsigned {
     OWES_TERMS = 4,     // the terms of use,
     OWES_UPDATE = 8,    // or an update
     OWES_ANYTHING = 14,
-    ANY_LENGTH = 16,  // the handler judges the length of the body
+    TAKES_FILES = 16,  // the handler reads the body, once all else was judged,
+    ANY_LENGTH = 32,   // and judges the length itself, whoever sends it
+    UNWATCHED = 64,    // machines ask for it: no sign that the user is there
+    FOR_ANYBODY = 128  // a file of the pages: nobody's session matters
 };
 
-std::optional<Response> limit_strangers();        // to bodies that cost nothing
+std::optional<Response> read_form();
 std::optional<Response> track_ip_change();        // never refuses
 std::optional<Response> enforce_session_epoch();  // ends sessions from before a new password
 std::optional<Response> enforce_idle_timeout();
 std::optional<Response> require_password_change();
 std::optional<Response> require_terms();
 std::optional<Response> require_update();  // administrators only
-
-int session_timeout_min();  // minutes, 1 to 1440
 
 }  // namespace zarn::web

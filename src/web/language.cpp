@@ -4,17 +4,12 @@
 #include "core/texts.h"
 #include "platform/router.h"
 #include "web/csrf.h"
+#include "web/guards.h"
 
 namespace zarn::web {
 namespace {
 
 constexpr int64_t ONE_YEAR = 31536000;
-
-// Only a page of our own is worth going back to.
-std::string page_before() {
-    const std::string referrer = request().headers.get("Referer");
-    return referrer.starts_with(request().root_url()) ? referrer : url_for("index");
-}
 
 }  // namespace
 

@@ -103,6 +103,19 @@ void Claim::succeeded() const {
     login_record_ok(pair_);
 }
 
+Place::Place(Table& table, std::string key) : table_(table), key_(std::move(key)) {
+    std::lock_guard lock(table_.lock);
+    int& taken = table_.taken[key_];
+    found_ = taken < table_.most;
+    taken += found_;
+}
+
+Place::~Place() {
+    if (!found_) return;
+    std::lock_guard lock(table_.lock);
+    if (--table_.taken[key_] == 0) table_.taken.erase(key_);
+}
+
 AttemptLock::AttemptLock(const std::string& key)
     : slot_(std::hash<std::string>()(key) % attempts().size()) {
     attempts()[slot_].lock();

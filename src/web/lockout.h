@@ -56,6 +56,25 @@ class Claim {
     std::string network_, pair_;
 };
 
+// A few at once for each key, and no queue: whoever finds no place comes back later.
+class Place {
+  public:
+    struct Table {
+        const int most;  // at once
+        std::mutex lock;
+        std::unordered_map<std::string, int> taken;
+    };
+    Place(Table& table, std::string key);
+    ~Place();
+    Place(const Place&) = delete;
+    explicit operator bool() const { return found_; }
+
+  private:
+    Table& table_;
+    const std::string key_;
+    bool found_ = false;
+};
+
 // Holds a key's attempts apart: between asking, checking and counting no other attempt with the
 // same key can slip through.
 class AttemptLock {

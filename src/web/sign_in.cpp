@@ -6,15 +6,14 @@
 #include "accounts/passwords.h"
 #include "accounts/users.h"
 #include "core/texts.h"
-#include "platform/clock.h"
 #include "platform/log.h"
 #include "platform/router.h"
 #include "web/csrf.h"
 #include "web/forms.h"
-#include "web/guards.h"
 #include "web/lockout.h"
 #include "web/login_log.h"
 #include "web/pages.h"
+#include "web/sessions.h"
 
 namespace zarn::web {
 namespace {
@@ -54,15 +53,17 @@ std::optional<std::string> refusal(const std::string& user, const json_object& r
     return wait ? wait_text(wait) : t("invalid_login");
 }
 
+// The token comes at once: pages that open side by side share it.
 void begin_session(const std::string& user, const json_object& record) {
+    end_session();
     Session& session = zarn::session();
-    session.clear();
     session.permanent = !session_timeout_enabled() && !request().form().get("remember").empty();
     session.set("user", json(user));
     session.set("role", json(text_of(member(record, "role"), "tenant")));
     session.set("sev", int_of(member(record, "sess_epoch")));
-    session.set("seen", int64_t(now()));
     session.set("ip", json(client_ip()));
+    mark_active();
+    csrf_token();
 }
 
 // Browsers read "//x" and "/\x" as another site, and drop control characters before they look.
@@ -94,7 +95,7 @@ Response login() {
 
 Response logout() {
     if (!valid_get_csrf()) fail(400);
-    session().clear();
+    end_session();
     return redirect(url_for("login"));
 }
 

@@ -3,8 +3,10 @@ import assert from "node:assert/strict";
 import { spawn, spawnSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, readFileSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import https from "node:https";
+import net from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { createInterface } from "node:readline";
 import { test } from "node:test";
 import tls from "node:tls";
 import { address, browser, firstSignIn, inside, install, newTenant, run, url } from "./box.mjs";
@@ -14,6 +16,23 @@ const work = mkdtempSync(join(tmpdir(), "box-"));
 // lftp speaks TLS when the server offers it; `tls` false insists on plain FTP.
 const ftp = (account, commands, tls = true) =>
   spawnSync("lftp", ["-u", account, "-e", `set ssl:verify-certificate no; set ftp:ssl-allow ${tls}; set net:max-retries 1; set net:timeout 10; ${commands}; exit`, `ftp://${address}`], { encoding: "utf8" });
+
+// A session in which one command follows another; each gives the reply's number.
+const ftpSession = async (account) => {
+  const line = net.connect(21, address), replies = createInterface({ input: line })[Symbol.asyncIterator]();
+  const reply = async () => {
+    for (;;) {
+      const { value = "" } = await replies.next();
+      if (!/^\d+-/.test(value)) return value.slice(0, 3);
+    }
+  };
+  const say = (command) => (line.write(`${command}\r\n`), reply());
+  await reply();
+  const [name, word] = account.split(",");
+  await say(`USER ${name}`);
+  assert.equal(await say(`PASS ${word}`), "230");
+  return { say, end: () => line.destroy() };
+};
 
 test("the appliance, from its package to a restored backup", async (t) => {
   inside("ln", "-sf", "/usr/share/zoneinfo/Europe/Bucharest", "/etc/localtime");
@@ -59,6 +78,38 @@ test("the appliance, from its package to a restored backup", async (t) => {
     const stored = ftp(accounts.acme, `mirror -R ${work}/backup plain`, false);
     assert.equal(stored.status, 0, stored.stderr);
   });
+  await t.test("an FTP session that gets out of its home finds nothing to change or to steal", async () => {
+    inside("systemctl", "stop", "quenlo");  // it would end the session
+    inside("mkdir", "-p", "/storage/.zarn-jobs/acme");
+    const { say, end } = await ftpSession(accounts.acme);
+    await say("MKD sub");
+    await say("CWD sub");
+    inside("mv", "/storage/acme/acme-nas/sub", "/storage/acme/out");
+    inside("sh", "-c", "mkdir /storage/datastore9 && mount -t tmpfs -o mode=777 later /storage/datastore9");
+    for (let i = 0; i < 9; i++) await say("CWD ..");
+    assert.equal(await say("SIZE etc/passwd"), "213", "it hasn't got out");
+    const told = {};
+    for (const command of ["CWD etc/quenlo", "CWD storage/.zarn-tmp", "CWD storage/.zarn-jobs", "CWD proc", "MKD run/lock/x", "MKD dev/shm/x",
+                           "MKD tmp/x", "MKD storage/datastore9/x"])
+      told[command] = await say(command);
+    end();
+    inside("systemctl", "start", "quenlo");
+    assert.deepEqual(told, { "CWD etc/quenlo": "550", "CWD storage/.zarn-tmp": "550", "CWD storage/.zarn-jobs": "550", "CWD proc": "550",
+                             "MKD run/lock/x": "550", "MKD dev/shm/x": "550", "MKD tmp/x": "257", "MKD storage/datastore9/x": "257" });
+    inside("sh", "-c", "! test -e /tmp/x && test -e /storage/datastore9/x && umount /storage/datastore9 && rmdir /storage/datastore9 /storage/acme/out");
+  });
+  await t.test("clients mirror, delete and fetch without an error", () => {
+    for (const commands of [`mirror -R ${work}/backup twice; rm twice/big`, `mirror -R --delete ${work}/restored/deep twice`, `mirror --delete twice ${work}/again`]) {
+      const said = ftp(accounts.acme, commands);
+      assert.deepEqual([said.status, said.stderr], [0, ""], commands);
+    }
+    run("diff", "-r", join(work, "backup/deep"), join(work, "again"));
+    const curl = (...words) =>
+      run("curl", "-sSk", "--ssl-reqd", "-u", accounts.acme.replace(",", ":"), ...words, `ftp://${address}/new/folder/big`);
+    curl("--ftp-create-dirs", "-T", join(work, "backup/big"));
+    curl("-o", join(work, "fetched"));
+    run("cmp", join(work, "fetched"), join(work, "backup/big"));
+  });
   await t.test("a backup outlives a restart and an upgrade of the FTP service", async () => {
     for (const change of [["systemctl", "restart", "vsftpd"], ["apt-get", "install", "-y", "--reinstall", "vsftpd"]]) {
       const client = spawn("lftp", ["-u", accounts.acme, "-e", `set ssl:verify-certificate no; set net:max-retries 1; set net:timeout 10; set net:limit-rate 3000000; put ${work}/backup/big -o slow; exit`, `ftp://${address}`]);
@@ -82,7 +133,7 @@ test("the appliance, from its package to a restored backup", async (t) => {
       spawnSync("ssh", ["-N", "-o", "PermitLocalCommand=yes", "-o", "LocalCommand=kill $PPID", "-L", "9021:127.0.0.1:8000", "-o", "StrictHostKeyChecking=no", "-o", "UserKnownHostsFile=/dev/null",
                         "-o", "NumberOfPasswordPrompts=1", "-v", `${name}@${address}`],
                 { encoding: "utf8", timeout: 60e3, env: { ...process.env, SSH_ASKPASS: ask, SSH_ASKPASS_REQUIRE: "force" } }).stderr;
-    const rule = "/etc/ssh/sshd_config.d/zarnstorage.conf";
+    const rule = "/etc/ssh/sshd_config.d/zarnstorage-ftp.conf";
     assert.match(tunnel(), /Permission denied/);
     inside("sh", "-c", `mv ${rule} /root/rule && systemctl restart ssh`);
     assert.match(tunnel(), /Authenticated to/, "it isn't our rule that keeps them out");
@@ -169,10 +220,17 @@ test("the appliance, from its package to a restored backup", async (t) => {
     await tenants.acme.waitForSelector("text=big");
   });
   await t.test("removing everything leaves the data, for another installation", () => {
+    const ipv6 = "/etc/sysctl.d/99-zarnstorage-ipv6.conf";  // as the panel switches it off
+    inside("sh", "-c", `echo net.ipv6.conf.all.disable_ipv6 = 1 >${ipv6}; sysctl -p ${ipv6}`);
     inside("apt-get", "purge", "-y", "zarnstorage", "vsftpd");
     inside("test", "-e", "/storage/acme/acme-nas/backup/big");
+    inside("grep", "-q", "^DenyGroups", "/etc/ssh/sshd_config.d/zarnstorage-ftp.conf");
+    assert.equal(inside("cat", "/proc/sys/net/ipv6/conf/all/disable_ipv6"), "0\n");
+    inside("test", "!", "-e", ipv6);
     assert.doesNotMatch(install(), /password/);
     assert.match(ftp(accounts.acme, "ls").stdout, / backup\n/);
+    assert.equal(ftp(accounts.acme, "ls", false).status, 0, "the settings still allow plain FTP");
+    assert.equal(inside("systemctl", "show", "--value", "-p", "MemoryMax", "quenlo"), `${2 << 30 >>> 0}\n`);
     assert.notEqual(ftp("someone,secret-word", "ls").status, 0);
   });
 });

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { mkdirSync, writeFileSync } from "node:fs";
-import { panelTest, user } from "./panel.mjs";
+import { panelTest, passwordOf, user } from "./panel.mjs";
 
 // The shell around markup of the test's own. What scripts send to a path that ends in "echo" is kept
 // in `sent`: the URL's origin, and the token or nothing.
@@ -190,4 +190,65 @@ panelTest("whoever sends a form comes back to where he was", { web_users: { acme
   assert.equal(await admin.evaluate(() => document.activeElement.id), "tenantpw");
   await admin.reload();
   assert.equal(await admin.inputValue("#username"), "");
+});
+
+panelTest("after the automatic sign-out people sign in and go on, with what they typed", {
+  scheduler_enabled: true, web_users: { acme: user("acme") },
+}, async (panel) => {
+  const page = await panel.open("/scheduler/new?a=1", { user: "acme" });
+  let password = passwordOf("acme");
+  const endSession = async () => {
+    const other = await panel.open("/login");
+    const submit = () => other.press("[type=password] >> nth=-1", "Enter");
+    await other.fill("#username", "acme");
+    await other.fill("#password", password);
+    await submit();
+    await other.goto("/settings");
+    await other.fill("#current", password);
+    await other.fill("#new1", password += "!");
+    await other.fill("#new2", password);
+    await submit();
+    await other.locator(".flash.ok").waitFor();
+  };
+  const signIn = async () => {
+    await page.fill("#username", "acme");
+    await page.fill("#password", "wrong");
+    await page.press("#password", "Enter");
+    await page.locator(".flash", { hasText: "Invalid" }).waitFor();
+    assert.equal(await page.inputValue("#username"), "acme");
+    await page.fill("#password", password);
+    await page.press("#password", "Enter");
+    await page.waitForURL("**/scheduler/new?a=1");
+  };
+
+  await page.fill("[name=name]", "My job");
+  await page.fill("textarea", "echo one\necho two");
+  await endSession();
+  const answer = page.waitForResponse("**/scheduler/save");
+  await page.click("form[action] button:not([type=button])");
+  assert.equal((await answer).status(), 401);
+  await page.locator(".flash.err", { hasText: "Your sign-in has ended" }).waitFor();
+  await panel.picture(page, "signed-out");
+  await page.reload();  // asks nothing
+  await signIn();
+  assert.equal(await page.inputValue("[name=name]"), "My job");
+  assert.equal(await page.inputValue("textarea"), "echo one\necho two");
+
+  // A script hears it, and says it once.
+  await page.fill("textarea", "echo three");
+  await endSession();
+  await page.evaluate(() => Promise.all([fetch("/help"), fetch("/cast/state", { method: "POST" })]));
+  await page.evaluate(() => new Promise((done) => {
+    const request = Object.assign(new XMLHttpRequest(), { onloadend: done });
+    request.open("POST", "/upload?xhr=1");
+    request.send();
+  }));
+  assert.equal(await page.locator("[role=alert]").count(), 1);
+  await panel.picture(page, "signed-out-script");
+  await page.click("[role=alert] a");
+  await signIn();
+  assert.equal(await page.inputValue("textarea"), "echo three");
+  await page.goto("/scheduler/new");
+  assert.equal(await page.inputValue("textarea"), "");
+  panel.complaints.length = 0;  // the browser complains of each 401
 });

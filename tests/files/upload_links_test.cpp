@@ -196,9 +196,9 @@ TEST_F(UploadLinks, TakeInNoMoreThanTheirLimitFromAllTogether) {
     first.write("POST " + link + " HTTP/1.1\r\nHost: x\r\n" +
                 "Content-Type: multipart/form-data; boundary=b\r\nContent-Length: " +
                 std::to_string(head.size() + most.size() + 9) + "\r\n\r\n" + head + most);
-    std::string told;
+    std::string told;  // a name that is never stored: it must not take the first one's room
     for (const double end = steady_now() + 20; told != "400 toobig" && steady_now() < end;)
-        told = send(link, "b.bin", std::string(2 << 20, 'x'));
+        told = send(link, "..", std::string(2 << 20, 'x'));
     EXPECT_EQ(told, "400 toobig");
     first.write("\r\n--b--\r\n");
     EXPECT_EQ(first.line(), "HTTP/1.1 200 OK");

@@ -109,15 +109,15 @@ TEST(Body, IsReadAsFormOrJsonWhicheverIsAsked) {
 
 TEST(Body, HasALimitInMemory) {
     std::string type = "application/x-www-form-urlencoded";
-    EXPECT_EQ(with_body(type, "a=" + std::string(5 << 20, 'x')).form().get("a").size(), 5u << 20);
-    EXPECT_EQ(status_of([&] { with_body(type, std::string(17 << 20, 'x')).form(); }), 413);
+    EXPECT_EQ(with_body(type, "a=" + std::string(1 << 20, 'x')).form().get("a").size(), 1u << 20);
+    EXPECT_EQ(status_of([&] { with_body(type, std::string(3 << 20, 'x')).form(); }), 413);
     EXPECT_EQ(with_body("", std::string(1000, 'x')).text(1000).size(), 1000u);
     EXPECT_EQ(status_of([&] { with_body("", std::string(1001, 'x')).text(1000); }), 413);
     std::string many;
     for (int i = 0; i < 200000; i++) many += "a&";
     EXPECT_EQ(status_of([&] { with_body(type, many).form(); }), 413);
     std::string field = "--b\r\nContent-Disposition: form-data; name=a\r\n\r\n" +
-                        std::string(17 << 20, 'x') + "\r\n--b--";
+                        std::string(3 << 20, 'x') + "\r\n--b--";
     EXPECT_EQ(status_of([&] { with_body("multipart/form-data; boundary=b", field).form(); }), 413);
 }
 

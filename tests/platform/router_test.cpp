@@ -75,9 +75,10 @@ App small_app() {
                        {"/flashes", GET, {}, "flashes", handler(read_flashes)},
                        {"/out", GET, {}, "out", handler(sign_out)},
                        {"/slow", POST, {}, "slow", handler(receive_slowly)},
-                       {"/later", GET | PUT, {}, "later"}},
+                       {"/both", GET | PUT, {}, "both", handler(show)}},
             .before = {pass<'a'>, pass<'b'>},
             .after = mark,
+            .was_ended = [](const Session& session) { return truthy(session.get("ended")); },
             .error_page =
                 [](const HttpError& error) {
                     Response page("error", error.status);
@@ -131,7 +132,6 @@ TEST_F(Router, FindsTheRuleOfAPath) {
         {"GET", "/log/1234567890123456789012345678901234567890", 404, "error"},
         {"POST", "/", 405, "error"},
         {"BREW", "/", 405, "error"},
-        {"PUT", "/later", 501, "error"},
         {"GET", "/ready", 299, "ready made"},
         {"GET", "/crash", 500, "crashed"},
     };
@@ -144,10 +144,10 @@ TEST_F(Router, FindsTheRuleOfAPath) {
 
 TEST_F(Router, NamesTheMethodsOfAPath) {
     EXPECT_EQ(send("DELETE", "/up/s").headers.get("Allow"), "OPTIONS, GET, HEAD, POST");
-    const Response options = send("OPTIONS", "/later");
+    const Response options = send("OPTIONS", "/both");
     EXPECT_EQ(options.status, 200);
     EXPECT_EQ(options.headers.get("Allow"), "OPTIONS, GET, HEAD, PUT");
-    EXPECT_EQ(options.headers.get("X-After"), "later");
+    EXPECT_EQ(options.headers.get("X-After"), "both");
 }
 
 TEST_F(Router, RunsHooksThenGatesThenTheHandler) {
@@ -200,6 +200,12 @@ TEST_F(Router, KeepsTheSessionInACookie) {
     EXPECT_TRUE(send("GET", "/", cookie).headers.has("Set-Cookie"));
     EXPECT_FALSE(send("POST", "/slow", cookie).headers.has("Set-Cookie"));
     testing::pass_time(-11);
+    active.before = {[]() -> std::optional<Response> {
+        session().set("ended", true);
+        return {};
+    }};
+    install(active);
+    EXPECT_FALSE(send("GET", "/", cookie).headers.has("Set-Cookie"));
 
     Headers forged = {{"Cookie", set.substr(0, set.find(';')) + "x"}};
     EXPECT_EQ(body(send("GET", "/flashes", forged)), "0");
@@ -225,12 +231,12 @@ TEST_F(Router, BuildsPaths) {
 
 TEST_F(Router, RefusesABrokenTable) {
     const std::vector<Route> bad[] = {
-        {{"/a<b>", GET, {}, "x"}},
-        {{"/<b", GET, {}, "x"}},
-        {{"/<float:b>", GET, {}, "x"}},
-        {{"/<path:b>/c", GET, {}, "x"}},
-        {{"a", GET, {}, "x"}},
-        {{"/a", GET, {}, ""}},
+        {{"/a<b>", GET, {}, "x", handler(greet)}},
+        {{"/<b", GET, {}, "x", handler(greet)}},
+        {{"/<float:b>", GET, {}, "x", handler(greet)}},
+        {{"/<path:b>/c", GET, {}, "x", handler(greet)}},
+        {{"a", GET, {}, "x", handler(greet)}},
+        {{"/a", GET, {}, "", handler(greet)}},
         {{"/a", GET, {}, "x", handler(greet)}, {"/b", GET, {}, "x", handler(crash)}},
     };
     for (const auto& routes : bad) {

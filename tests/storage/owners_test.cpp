@@ -173,7 +173,18 @@ TEST_F(Accounts, TlsSwitchRewritesItsTwoKeysOnly) {
               "listen=YES\nforce_local_logins_ssl=YES\n#force_local_data_ssl=NO\nforce_local_data_"
               "ssl=YES\n");
     EXPECT_EQ(read_file(std::string(VSFTPD_CONF) + ".bak"), before);
+
+    // A host whose FTP service was installed anew, with its own file.
+    const std::string wants_tls = "force_local_logins_ssl=YES\nforce_local_data_ssl=YES\n";
+    replace_file(VSFTPD_CONF, wants_tls);
+    apply_ftp_tls_at_boot();
+    EXPECT_EQ(read_file(VSFTPD_CONF), wants_tls) << "nobody has chosen yet";
+    CONFIG.set("allow_plain_ftp", true);
+    apply_ftp_tls_at_boot();
+    EXPECT_EQ(read_file(VSFTPD_CONF), "force_local_logins_ssl=NO\nforce_local_data_ssl=NO\n");
+
     remove_file(VSFTPD_CONF);
+    apply_ftp_tls_at_boot();
     EXPECT_EQ(set_ftp_tls_required(true).message,
               "Could not read /etc/vsftpd.conf: No such file or directory");
 }
@@ -250,6 +261,13 @@ TEST_F(Accounts, ATenantOverItsQuotaIsLockedOutAndComesBack) {
     EXPECT_FALSE(is_locked("other"));
     EXPECT_EQ(storage::reenable_ftp("alice"), storage::Reenabled::still_over);
 
+    alice_has("quota_gb", 0);
+    storage::sweep_quotas();
+    EXPECT_FALSE(is_locked("b1") || is_locked("b2"));
+    alice_has("quota_gb", 1000.0 / double(GB));
+    storage::sweep_quotas();
+    EXPECT_TRUE(is_locked("b1") && is_locked("b2"));
+
     run({"usermod", "-U", "b1"});  // unlocked by other means: locked again within a sweep
     storage::sweep_quotas();
     EXPECT_TRUE(is_locked("b1"));
@@ -319,6 +337,7 @@ TEST_F(Accounts, AGracePeriodOpensFtpAndTheNoticeListsWhoIsStillOver) {
 
     CONFIG.set("quota_vault_notice", json_array{"alice2", "alice", "gone"});
     EXPECT_EQ(storage::quota_vault_alert(), std::vector<std::string>{"alice"});
+    storage::sweep_quotas();
     EXPECT_EQ(CONFIG.get("quota_vault_notice"), json_array{"alice"});
 }
 

@@ -19,12 +19,16 @@
 namespace zarn::testing {
 namespace {
 
-std::atomic<int> ahead = 0;
+std::atomic<int> passed = 0, ahead = 0;
 
 }  // namespace
 
 void pass_time(int seconds) {
-    ahead += seconds;
+    passed += seconds;
+}
+
+void set_clock_ahead(int seconds) {
+    ahead = seconds;
 }
 
 void refuse_call(long number, int error, int spared) {
@@ -70,6 +74,7 @@ bool cut_short(int call, const std::function<void()>& work) {
 // Takes the place of the C library's own.
 extern "C" int clock_gettime(clockid_t id, timespec* time) noexcept {
     const long result = ::syscall(SYS_clock_gettime, id, time);
-    if (result == 0) time->tv_sec += zarn::testing::ahead;
+    if (result == 0) time->tv_sec += zarn::testing::passed;
+    if (result == 0 && id == CLOCK_REALTIME) time->tv_sec += zarn::testing::ahead;
     return int(result);
 }

@@ -6,6 +6,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <future>
+
 #include "core/constants.h"
 #include "core/db.h"
 #include "core/settings.h"
@@ -33,11 +36,13 @@ class Repairs : public ::testing::Test {
         INSTALL_DIR = folder.path;
         replace_file(COMMANDS, "");
     }
-    // What the host was told, the commands of single units left out.
+    // What the host was told; questions and the commands of single units are left out.
     static std::string commands() {
         std::string told;
         for (const std::string& line : split(read_file(COMMANDS), "\n"))
-            if (!line.empty() && !line.starts_with("systemd-run")) told += line + "\n";
+            if (!line.empty() && !line.starts_with("systemd-run") &&
+                !line.starts_with("systemctl show"))
+                told += line + "\n";
         replace_file(COMMANDS, "");
         return told;
     }
@@ -77,6 +82,8 @@ TEST_F(Repairs, BringTheHostUpToDate) {
                      0755);
     };
     replace_file(VSFTPD_CONF, "# mine\nlocal_umask=022  \nlocal_umask=0220\nlisten=YES", 0600);
+    make_folders(folder / "deploy");
+    run({"cp", "deploy/install-companion", folder / "deploy"});
     payload("deploy/ntp/zarn-ntp-sync.dist", "zarn-ntp-sync", 2);
     std::string failure;
     try {
@@ -92,7 +99,15 @@ TEST_F(Repairs, BringTheHostUpToDate) {
 
     payload("deploy/watchdog/zarn-watchdog.dist", "zarn-watchdog", 0);
     payload("deploy/ntp/zarn-ntp-sync.dist", "more", 0);
+    std::atomic<bool> done = false;
+    auto missed = std::async(std::launch::async, [&] {
+        int times = 0;
+        while (!done) times += !is_file("/usr/local/sbin/zarn-ntp-sync");
+        return times;
+    });
     EXPECT_EQ(repair_infra_refresh(), "");
+    done = true;
+    EXPECT_EQ(missed.get(), 0) << "an old one is there until the new one is";
     EXPECT_EQ(real_path("/usr/local/sbin/zarn-watchdog"),
               std::string(TOOLS) + "/zarn-watchdog/zarn-watchdog");
     EXPECT_TRUE(is_file(std::string(TOOLS) + "/zarn-ntp-sync/more"));
@@ -106,15 +121,24 @@ TEST_F(Repairs, BringTheHostUpToDate) {
     }
     EXPECT_EQ(read_file(VSFTPD_CONF), "local_umask=027");
     EXPECT_EQ(commands(), "systemctl daemon-reload\n") << "that ends a running backup";
-    payload("deploy/apache", "apply-web-redirects.sh", 0);
-    for (const auto& [had, has] : {std::pair{"listen=YES\n", "listen=YES\nmax_per_ip=0\n"},
-                                   {"max_per_ip=3\n", "max_per_ip=3\n"}}) {
-        replace_file(VSFTPD_CONF, had);
-        repair_room_for_clients();
-        EXPECT_EQ(read_file(VSFTPD_CONF), has);
-    }
     payload("deploy/watchdog/zarn-watchdog.dist", "zarn-watchdog", 3);
     EXPECT_THROW(repair_infra_refresh(), std::runtime_error);
+}
+
+TEST_F(Repairs, KeepFtpSessionsInTheirHomesAndLeaveRoomForOthers) {
+    const std::string unit = "/etc/systemd/system/vsftpd.service.d/zarnstorage.conf";
+    make_folders(folder / "deploy");
+    replace_file(folder / "deploy/vsftpd-sessions.conf", "[Service]\n");
+    for (const auto& [had, has] :
+         {std::pair{"listen=YES\n", "listen=YES\nmax_per_ip=300\nchmod_enable=NO\n"},
+          {"max_per_ip=0\nlisten=YES", "max_per_ip=300\nlisten=YES\nchmod_enable=NO"},
+          {"max_per_ip=3\nchmod_enable=YES\n", "max_per_ip=3\nchmod_enable=YES\n"}}) {
+        replace_file(VSFTPD_CONF, had);
+        repair_ftp_sessions();
+        EXPECT_EQ(read_file(VSFTPD_CONF), has);
+        EXPECT_EQ(commands(), "systemctl daemon-reload\nsystemctl try-restart vsftpd\n");
+    }
+    EXPECT_EQ(read_file(unit), "[Service]\n");
 }
 
 TEST_F(Repairs, GiveTenantsTimeWhoseVaultCountsNow) {

@@ -12,8 +12,8 @@
 #include "support/panel.h"
 #include "web/globals.h"
 #include "web/guards.h"
-#include "web/hooks.h"
 #include "web/icons.h"
+#include "web/sessions.h"
 #include "web/terms.h"
 
 namespace zarn {
@@ -111,12 +111,12 @@ TEST_F(Pipeline, StrangersSendNoLargeBodies) {
     EXPECT_NE(send("PUT", "/api/pw/vault", {large}).status, 413);
     EXPECT_NE(send("POST", "/login", {{"Content-Length", "60000"}}).status, 413);
     EXPECT_NE(send("POST", "/login", {large, user}).status, 413);
-    // Nor do those whose session has ended.
+    // Nor do those whose session has ended, but they hear why.
     CONFIG.set("session_timeout_enabled", true);
     for (const std::string& ended :
          {cookie({{"user", "gone"}}), cookie({{"user", "alice"}, {"sev", 9}}),
           cookie({{"user", "alice"}, {"seen", 1}})})
-        EXPECT_EQ(send("POST", "/upload", {large, {"Cookie", ended}}).status, 413);
+        EXPECT_EQ(send("POST", "/scheduler/save", {large, {"Cookie", ended}}).status, 401);
     EXPECT_EQ(send("POST", "/up/secret", {large}).status, 404)
         << "a guest's file, if there were a link";
 }
@@ -293,8 +293,7 @@ TEST_F(Pipeline, TheLanguageSwitchLeadsBack) {
         int status;
         const char *cookie, *location;
     } cases[] = {
-        {"/lang/ro?_csrf=token", "http://localhost/login?a=1", 302, "lang=ro;",
-         "http://localhost/login?a=1"},
+        {"/lang/ro?_csrf=token", "http://localhost/login?a=1", 302, "lang=ro;", "/login?a=1"},
         {"/lang/de?_csrf=token", "http://localhost.evil.example/", 302, "lang=en;", "/"},
         {"/lang/ro?_csrf=token", "", 302, "lang=ro;", "/"},
         {"/lang/ro?_csrf=other", "", 400, "", ""},

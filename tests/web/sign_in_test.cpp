@@ -353,7 +353,7 @@ TEST(SignIn, IdleSessionsEnd) {
         member(parse_json(read_file(panel.data + "/config.json.pre-sqlite.bak")), "secret_key"));
     auto seen_ago = [&](int64_t seconds) {
         Session session = Session::open(client.cookie("session"), secret);
-        session.set("seen", int64_t(now()) - seconds);
+        session.set("up", int64_t(steady_now()) - seconds);
         client.set_cookie("session", session.seal(secret));
     };
     seen_ago(59);

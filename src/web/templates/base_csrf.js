@@ -16,6 +16,12 @@
     }
   };
 
+  // A script's request that was answered with the sign-in, or refused for want of one.
+  const notice = (status, url) => {
+    if (!url.startsWith(location.origin)) return;
+    if (status === 401 || new URL(url).pathname === {{ url_for("login")|tojson }}) signedOut();
+  };
+
   if (token) {
     document.addEventListener("DOMContentLoaded", () => {
       for (const form of document.querySelectorAll("form[method=post i]")) {
@@ -27,13 +33,15 @@
     });
 
     const fetch = window.fetch;
-    window.fetch = (target, options) => {
+    window.fetch = async (target, options) => {
       if (needsToken(options?.method ?? target?.method ?? "GET", target)) {
         const headers = new Headers(options?.headers ?? target.headers);
         if (!headers.has(HEADER)) headers.set(HEADER, token);
         options = { ...options, headers };
       }
-      return fetch(target, options);
+      const reply = await fetch(target, options);
+      notice(reply.status, reply.url);
+      return reply;
     };
 
     const { open, send } = XMLHttpRequest.prototype;
@@ -48,6 +56,7 @@
       } catch {
         // Not open: send() itself tells the caller.
       }
+      this.addEventListener("load", () => notice(this.status, this.responseURL), { once: true });
       return send.call(this, body);
     };
   }

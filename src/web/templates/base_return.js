@@ -1,8 +1,9 @@
 // Whoever sends a form comes back to where he was: the same place in the page, its lists sorted and
-// filtered as before, and after a refusal what he had typed. Secrets are never kept, nor how somebody
-// wanted a switch to be: it shows what is.
+// filtered as before, and after a refusal what he had typed, also when he had to sign in again before.
+// Secrets are never kept, nor how somebody wanted a switch to be: it shows what is.
 {
-  const KEY = "came-from";
+  const LEFT = "came-from", WAITING = "goes-on-at";
+  const between = document.querySelector(".gate");  // the sign-in or an error: nobody stays here
   const SECRET = "[type=hidden],[type=password],[type=file],[autocomplete=off],[autocomplete=new-password]";
   const SWITCH = ".switches [type=checkbox]";
   const filters = () => [...document.querySelectorAll("input[data-filter]")];
@@ -25,6 +26,8 @@
 
   const remember = (form) => ({
     path: location.pathname,
+    user: document.body.dataset.user,
+    between: Boolean(between),
     y: scrollY,
     at: controls().indexOf(document.activeElement),
     filters: filters().map((input) => input.value),
@@ -42,12 +45,12 @@
     for (const type of ["input", "change"]) field.dispatchEvent(new Event(type, { bubbles: true }));
   };
 
-  const restore = ({ y, at, filters: texts, sorted, down, form: index, shape, typed }) => {
+  const restore = ({ y, at, filters: texts, sorted, down, form: index, shape, typed }, refused) => {
     const heading = headings()[sorted], form = document.forms[index];
     for (let click = heading ? 1 + down : 0; click; click--) heading.click();
     filters().forEach((input, i) => change(input, texts[i] ?? ""));
     goOnFrom(controls()[at]);
-    if (document.querySelector("#flashes .err") && form && shapeOf(form) === shape) {
+    if (refused && form && shapeOf(form) === shape) {
       [...form.elements].forEach((field, i) => change(field, typed[i]));
       if (typed.some(Boolean)) form.querySelector(":invalid:not(fieldset)")?.focus({ preventScroll: true });
     }
@@ -58,22 +61,53 @@
     if (said?.querySelector(".err")) scrollBy(0, -said.offsetHeight);  // it would cover what was refused
   };
 
-  window.addEventListener("submit", (event) => {  // after everybody who could have cancelled it
-    if (event.defaultPrevented || event.target.method !== "post") return;
+  const keep = (key, left) => {
     try {
-      sessionStorage.setItem(KEY, JSON.stringify(remember(event.target)));
+      sessionStorage.setItem(key, JSON.stringify(left));
     } catch {
       // No room, or not allowed: the page begins at its top.
     }
+  };
+  const take = (key) => {
+    try {
+      const left = JSON.parse(sessionStorage.getItem(key));
+      sessionStorage.removeItem(key);
+      return left;
+    } catch {
+      return null;  // as above
+    }
+  };
+
+  window.addEventListener("submit", (event) => {  // after everybody who could have cancelled it
+    if (!event.defaultPrevented && event.target.method === "post") keep(LEFT, remember(event.target));
   });
   document.addEventListener("DOMContentLoaded", () => {
-    try {
-      const left = JSON.parse(sessionStorage.getItem(KEY));
-      sessionStorage.removeItem(KEY);
-      if (left?.path === location.pathname) restore(left);
-    } catch {
-      // As above.
-    }
+    const left = take(LEFT);
+    if (between && left && !left.between) return keep(WAITING, left);
+    if (left?.path === location.pathname) return restore(left, document.querySelector("#flashes .err"));
+    const waiting = between ? null : take(WAITING);
+    if (waiting?.path === location.pathname && waiting.user === document.body.dataset.user) restore(waiting, true);
   });
+
+  // The sign-in that answers a form stands at the form's address, which can't be loaded again.
+  const signIn = document.querySelector(".gate form[action]");
+  if (signIn) history.replaceState(null, "", signIn.action);
+
+  // The session has ended while the page was open, as a script has heard. Whoever calls this: people are
+  // told once, and the link leads over the sign-in back to here.
+  let typedIn = null;
+  document.addEventListener("input", ({ target }) => { typedIn = target.form ?? typedIn; });
+  window.signedOut = () => {
+    if (document.getElementById("signedout") || !document.body.dataset.user) return;
+    const told = document.createElement("div"), link = document.createElement("a");
+    Object.assign(told, { id: "signedout", className: "flash err" });
+    told.setAttribute("role", "alert");
+    link.href = {{ url_for("login", next="")|tojson }} + encodeURIComponent(location.pathname + location.search);
+    link.textContent = {{ t("err_signin")|tojson }};
+    link.addEventListener("click", () => { if (typedIn) keep(WAITING, remember(typedIn)); });
+    told.append({{ t("err_401_m")|tojson }} + " ", link);
+    document.body.append(told);
+  };
+
   document.querySelector("#flashes button")?.addEventListener("click", ({ target }) => target.parentElement.remove());
 }
