@@ -7,7 +7,6 @@ install(DIRECTORY deploy DESTINATION . USE_SOURCE_PERMISSIONS
 file(GLOB units CONFIGURE_DEPENDS deploy/*.service deploy/*/*.service deploy/*/*.timer)
 install(FILES ${units} DESTINATION /lib/systemd/system)
 install(FILES deploy/vsftpd-sessions.conf DESTINATION /lib/systemd/system/vsftpd.service.d RENAME zarnstorage.conf)
-install(FILES deploy/ssh.conf DESTINATION /etc/ssh/sshd_config.d RENAME zarnstorage.conf)
 install(FILES deploy/debian/copyright DESTINATION /usr/share/doc/zarnstorage)
 
 set(CMAKE_INSTALL_PREFIX /opt/zarnstorage)
@@ -29,6 +28,6 @@ set(CPACK_DEBIAN_PACKAGE_DEPENDS
     "systemd, dbus, apache2, vsftpd, openntpd, openssl, ca-certificates, python3, passwd, e2fsprogs, util-linux-extra, iproute2, iptables, cron, fdisk, ifupdown, isc-dhcp-client | dhcp-client, tzdata${JOB_LIBRARY_PACKAGES}")
 set(CPACK_DEBIAN_PACKAGE_CONTROL_EXTRA
     ${CMAKE_SOURCE_DIR}/deploy/debian/postinst ${CMAKE_SOURCE_DIR}/deploy/debian/prerm
-    ${CMAKE_SOURCE_DIR}/deploy/debian/postrm ${CMAKE_SOURCE_DIR}/deploy/debian/conffiles)
+    ${CMAKE_SOURCE_DIR}/deploy/debian/postrm)
 set(CPACK_DEBIAN_PACKAGE_CONTROL_STRICT_PERMISSION ON)
 include(CPack)

@@ -5,6 +5,7 @@
 #include <csignal>
 #include <cstdio>
 
+#include "accounts/ftp_service.h"
 #include "core/app_log.h"
 #include "core/constants.h"
 #include "core/db.h"
@@ -54,6 +55,7 @@ const std::vector<BootStep>& boot_steps() {
         {"network hardening", host::apply_net_hardening, true},
         {"unconfirmed network change", host::net_restore_on_boot, true},
         {"datastores", host::reconcile_datastores_boot, true},
+        {"FTP encryption", accounts::apply_ftp_tls_at_boot, true},
         {"left-over copies", remove_cut_copies, true},
         {"quota sweeper", storage::start_quota_sweeper},
         {"vault key sweeper", vault::start_key_sweeper},

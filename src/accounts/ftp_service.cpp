@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "core/constants.h"
+#include "core/settings.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/process.h"
@@ -80,6 +81,14 @@ FtpTlsChange set_ftp_tls_required(bool required) {
             required
                 ? "FTPS (FTP over TLS) is now required."
                 : "Plaintext FTP is now allowed — TLS is still offered to clients that use it."};
+}
+
+void apply_ftp_tls_at_boot() {
+    if (!CONFIG.has("allow_plain_ftp") || !exists(VSFTPD_CONF)) return;
+    const bool required = !CONFIG.on("allow_plain_ftp");
+    const std::string text = read_file(VSFTPD_CONF);
+    if (with_tls_keys(text, required ? "YES" : "NO") != text)
+        log_warning("FTP service: %s", set_ftp_tls_required(required).message);
 }
 
 void ensure_nologin_shell() {

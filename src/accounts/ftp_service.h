@@ -13,6 +13,10 @@ struct FtpTlsChange {
 };
 FtpTlsChange set_ftp_tls_required(bool required);
 
+// What the settings say is in force after every start, also when the service was installed anew and
+// brought its own file.
+void apply_ftp_tls_at_boot();
+
 // FTP accounts have no shell; the service only lets them in when "/etc/shells" knows that one.
 void ensure_nologin_shell();
 

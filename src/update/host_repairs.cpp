@@ -23,28 +23,14 @@ const Companion COMPANIONS[] = {
     {"watchdog", "zarn-watchdog", "the health watchdog"},
 };
 
-// Outside the program folder, which updates exchange. Arguments: the library folder, the tool's
-// name, the folder it comes in.
-constexpr const char* INSTALL_COMPANION = R"(set -e
-mkdir -p "$1"
-cd "$1"
-rm -rf "$2.new" "$2.old"
-cp -r "$3" "$2.new"
-test -x "$2.new/$2"
-sync -f .
-if [ -d "$2" ]; then mv "$2" "$2.old"; fi
-mv "$2.new" "$2"
-ln -sfn "$1/$2/$2" "/usr/local/sbin/$2"
-rm -rf "$2.old")";
-
 void refresh(const Companion& tool) {
     const std::string base = join_path(INSTALL_DIR, "deploy/" + tool.folder + "/" + tool.name);
     const std::string payload = base + ".dist";
     if (!is_file(join_path(payload, tool.name)))
         throw std::runtime_error(
             format("%s: no payload found at %s (.dist)", tool.description, base));
-    const RunResult installed = host::run_priv(
-        {"sh", "-c", INSTALL_COMPANION, "sh", "/usr/local/lib/zarnstorage", tool.name, payload});
+    const RunResult installed =
+        host::run_priv({join_path(INSTALL_DIR, "deploy/install-companion"), payload});
     if (!installed.ok())
         throw std::runtime_error(
             format("could not install %s: %s", tool.description, trim(installed.err)));
@@ -97,7 +83,10 @@ void tighten_ftp_mask() {
     log_warning("repair: vsftpd local_umask 022 -> 027");
 }
 
+// For hosts whose unit came before its own limits.
 void limit_memory() {
+    const RunResult limit = run({"systemctl", "show", "--value", "--property=MemoryMax", "quenlo"});
+    if (parse_int(trim(limit.out))) return;
     const std::string folder = "/etc/systemd/system/quenlo.service.d";
     make_folders(folder);
     replace_file(join_path(folder, "10-memory.conf"),

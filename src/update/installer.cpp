@@ -113,15 +113,7 @@ void install_newest() {
     start_thread("restart", restart_service);
 }
 
-}  // namespace
-
-Progress update_progress() {
-    const std::lock_guard lock(progress_lock);
-    return progress;
-}
-
-void do_self_update() {
-    if (!claim()) return;
+void install_or_tell() {
     try {
         install_newest();
     } catch (const std::exception& error) {
@@ -134,6 +126,22 @@ void do_self_update() {
             now.error = cut(error.what(), ERROR_SHOWN);
         });
     }
+}
+
+}  // namespace
+
+Progress update_progress() {
+    const std::lock_guard lock(progress_lock);
+    return progress;
+}
+
+void do_self_update() {
+    if (claim()) install_or_tell();
+}
+
+void start_self_update() {
+    // Claimed at once: a page that asks next must not hear how the last one ended.
+    if (claim()) start_thread("self-update", install_or_tell);
 }
 
 }  // namespace zarn::update

@@ -16,5 +16,6 @@ Progress update_progress();
 
 // Returns at once when a run is under way. Failures end up in the progress and in the log.
 void do_self_update();
+void start_self_update();  // in the background
 
 }  // namespace zarn::update

@@ -6,7 +6,6 @@
 #include "core/settings.h"
 #include "platform/log.h"
 #include "platform/router.h"
-#include "platform/threads.h"
 #include "update/installer.h"
 #include "web/csrf.h"
 #include "web/pages.h"
@@ -36,7 +35,7 @@ Response update_apply() {
     if (!update_available())
         return json_response({{"ok", false}, {"error", "no update available"}}, 400);
     log_warning("self-update requested by %s", session().text("user"));
-    start_thread("self-update", do_self_update);
+    start_self_update();
     return json_response({{"ok", true}});
 }
 

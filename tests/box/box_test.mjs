@@ -82,7 +82,7 @@ test("the appliance, from its package to a restored backup", async (t) => {
       spawnSync("ssh", ["-N", "-o", "PermitLocalCommand=yes", "-o", "LocalCommand=kill $PPID", "-L", "9021:127.0.0.1:8000", "-o", "StrictHostKeyChecking=no", "-o", "UserKnownHostsFile=/dev/null",
                         "-o", "NumberOfPasswordPrompts=1", "-v", `${name}@${address}`],
                 { encoding: "utf8", timeout: 60e3, env: { ...process.env, SSH_ASKPASS: ask, SSH_ASKPASS_REQUIRE: "force" } }).stderr;
-    const rule = "/etc/ssh/sshd_config.d/zarnstorage.conf";
+    const rule = "/etc/ssh/sshd_config.d/zarnstorage-ftp.conf";
     assert.match(tunnel(), /Permission denied/);
     inside("sh", "-c", `mv ${rule} /root/rule && systemctl restart ssh`);
     assert.match(tunnel(), /Authenticated to/, "it isn't our rule that keeps them out");
@@ -169,10 +169,17 @@ test("the appliance, from its package to a restored backup", async (t) => {
     await tenants.acme.waitForSelector("text=big");
   });
   await t.test("removing everything leaves the data, for another installation", () => {
+    const ipv6 = "/etc/sysctl.d/99-zarnstorage-ipv6.conf";  // as the panel switches it off
+    inside("sh", "-c", `echo net.ipv6.conf.all.disable_ipv6 = 1 >${ipv6}; sysctl -p ${ipv6}`);
     inside("apt-get", "purge", "-y", "zarnstorage", "vsftpd");
     inside("test", "-e", "/storage/acme/acme-nas/backup/big");
+    inside("grep", "-q", "^DenyGroups", "/etc/ssh/sshd_config.d/zarnstorage-ftp.conf");
+    assert.equal(inside("cat", "/proc/sys/net/ipv6/conf/all/disable_ipv6"), "0\n");
+    inside("test", "!", "-e", ipv6);
     assert.doesNotMatch(install(), /password/);
     assert.match(ftp(accounts.acme, "ls").stdout, / backup\n/);
+    assert.equal(ftp(accounts.acme, "ls", false).status, 0, "the settings still allow plain FTP");
+    assert.equal(inside("systemctl", "show", "--value", "-p", "MemoryMax", "quenlo"), `${2 << 30 >>> 0}\n`);
     assert.notEqual(ftp("someone,secret-word", "ls").status, 0);
   });
 });

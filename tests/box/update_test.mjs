@@ -58,6 +58,12 @@ test("releases from the update server", async (t) => {
     await until("it was never finished", () => beside() === "zarnstorage");
     assert.match(inside("cat", "/etc/quenlo/logs/app.log"), /self-update to v99.1 finalized/);
     assert.equal(inside("find", "/opt/zarnstorage", "!", "-user", "root"), "");
+    // The log still says where an error arose.
+    inside("sh", "-c", "rm -f /etc/fstab && mkdir /etc/fstab");
+    const token = await page.getAttribute("meta[name=csrf-token]", "content");
+    await page.request.post("/disks/remove", { form: { name: "datastore7" }, headers: { "X-CSRF-Token": token } });
+    inside("rmdir", "/etc/fstab");
+    assert.match(inside("cat", "/etc/quenlo/logs/app.log"), /datastore remove failed[^]*zarn::host::/);
   });
   const bad = join(mkdtempSync(join(tmpdir(), "release-")), "bad");
   mkdirSync(bad);

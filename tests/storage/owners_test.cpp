@@ -173,7 +173,18 @@ TEST_F(Accounts, TlsSwitchRewritesItsTwoKeysOnly) {
               "listen=YES\nforce_local_logins_ssl=YES\n#force_local_data_ssl=NO\nforce_local_data_"
               "ssl=YES\n");
     EXPECT_EQ(read_file(std::string(VSFTPD_CONF) + ".bak"), before);
+
+    // A host whose FTP service was installed anew, with its own file.
+    const std::string wants_tls = "force_local_logins_ssl=YES\nforce_local_data_ssl=YES\n";
+    replace_file(VSFTPD_CONF, wants_tls);
+    apply_ftp_tls_at_boot();
+    EXPECT_EQ(read_file(VSFTPD_CONF), wants_tls) << "nobody has chosen yet";
+    CONFIG.set("allow_plain_ftp", true);
+    apply_ftp_tls_at_boot();
+    EXPECT_EQ(read_file(VSFTPD_CONF), "force_local_logins_ssl=NO\nforce_local_data_ssl=NO\n");
+
     remove_file(VSFTPD_CONF);
+    apply_ftp_tls_at_boot();
     EXPECT_EQ(set_ftp_tls_required(true).message,
               "Could not read /etc/vsftpd.conf: No such file or directory");
 }

@@ -6,6 +6,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <future>
+
 #include "core/constants.h"
 #include "core/db.h"
 #include "core/settings.h"
@@ -33,11 +36,13 @@ class Repairs : public ::testing::Test {
         INSTALL_DIR = folder.path;
         replace_file(COMMANDS, "");
     }
-    // What the host was told, the commands of single units left out.
+    // What the host was told; questions and the commands of single units are left out.
     static std::string commands() {
         std::string told;
         for (const std::string& line : split(read_file(COMMANDS), "\n"))
-            if (!line.empty() && !line.starts_with("systemd-run")) told += line + "\n";
+            if (!line.empty() && !line.starts_with("systemd-run") &&
+                !line.starts_with("systemctl show"))
+                told += line + "\n";
         replace_file(COMMANDS, "");
         return told;
     }
@@ -77,6 +82,8 @@ TEST_F(Repairs, BringTheHostUpToDate) {
                      0755);
     };
     replace_file(VSFTPD_CONF, "# mine\nlocal_umask=022  \nlocal_umask=0220\nlisten=YES", 0600);
+    make_folders(folder / "deploy");
+    run({"cp", "deploy/install-companion", folder / "deploy"});
     payload("deploy/ntp/zarn-ntp-sync.dist", "zarn-ntp-sync", 2);
     std::string failure;
     try {
@@ -92,7 +99,15 @@ TEST_F(Repairs, BringTheHostUpToDate) {
 
     payload("deploy/watchdog/zarn-watchdog.dist", "zarn-watchdog", 0);
     payload("deploy/ntp/zarn-ntp-sync.dist", "more", 0);
+    std::atomic<bool> done = false;
+    auto missed = std::async(std::launch::async, [&] {
+        int times = 0;
+        while (!done) times += !is_file("/usr/local/sbin/zarn-ntp-sync");
+        return times;
+    });
     EXPECT_EQ(repair_infra_refresh(), "");
+    done = true;
+    EXPECT_EQ(missed.get(), 0) << "an old one is there until the new one is";
     EXPECT_EQ(real_path("/usr/local/sbin/zarn-watchdog"),
               std::string(TOOLS) + "/zarn-watchdog/zarn-watchdog");
     EXPECT_TRUE(is_file(std::string(TOOLS) + "/zarn-ntp-sync/more"));
