@@ -88,7 +88,7 @@ TEST_F(JobPages, TheFormRefusesWhatCouldNotRun) {
     const std::string missing = "That script file was not found in your storage.",
                       nowhere = "Choose a valid output folder inside your storage.",
                       cron = "That cron expression isn't valid: ";
-    const std::string endless(1 << 20, '/');
+    const std::string endless(500 << 10, '/');
     struct Case {
         Values changes;
         std::string said;
