@@ -11,6 +11,7 @@
 
 #include "core/constants.h"
 #include "core/settings.h"
+#include "host/apache.h"
 #include "host/packet_filter.h"
 #include "platform/clock.h"
 #include "platform/files.h"
@@ -254,7 +255,7 @@ void migrate_le_renewals(const std::string& folder) {
 }
 
 void ensure_web_redirects() {
-    if (find_program("apache2ctl").empty() && find_program("apachectl").empty()) return;
+    if (apache_control().empty()) return;
     if (is_file(PANEL_SITE) && read_file(PANEL_SITE).find(VHOST_STAMP) != std::string::npos) return;
     const std::string script = join_path(INSTALL_DIR, "deploy/apache/apply-web-redirects.sh");
     if (!exists(script)) return;

@@ -352,6 +352,7 @@ void fw_restore_on_boot() {
          "firewall: no persisted IPv6 ruleset and no IPv6 entries in the allowlist — leaving v6 "
          "as found; re-apply the firewall to fix"},
         !list.empty());
+    let_dhcpv6_in();
 }
 
 void apply_net_hardening() {

@@ -8,6 +8,8 @@
 #include "core/settings.h"
 #include "core/texts.h"
 #include "host/address_forms.h"
+#include "host/apache.h"
+#include "host/network.h"
 #include "host/privileged.h"
 #include "platform/addresses.h"
 #include "platform/files.h"
@@ -83,12 +85,13 @@ void apply_ipv6_state() {
             log_warning("ipv6: %s", error);
         }
     }
+    if (enable) bring_ipv6_to_apache();
 }
 
 void apply_ipv6_state_at_boot() {
     if (!CONFIG.has("ipv6_enabled"))
         return log_info("ipv6: no stored setting — leaving the kernel as found");
-    if (!ipv6_enabled() && primary_ipv4().empty())
+    if (!ipv6_enabled() && net_status().ip.empty())
         return log_warning(
             "ipv6: refusing to disable — this box has no IPv4 address, so IPv6 is the only way to "
             "reach it");
@@ -97,7 +100,7 @@ void apply_ipv6_state_at_boot() {
 
 void set_ipv6_enabled(bool enable, const std::string& admin_ip) {
     if (!enable && addr_family(admin_ip) == 6) throw ValueError(t("ipv6_refuse_self"));
-    if (!enable && primary_ipv4().empty()) throw ValueError(t("ipv6_refuse_only_path"));
+    if (!enable && net_status().ip.empty()) throw ValueError(t("ipv6_refuse_only_path"));
     CONFIG.set("ipv6_enabled", enable);
     save_config();
     apply_ipv6_state();

@@ -14,6 +14,10 @@ namespace {
 
 using std::chrono::seconds;
 
+// Answers of the network's own DHCP server: the question goes to a whole group, so they don't count as
+// replies.
+constexpr const char* DHCPV6 = "-s fe80::/10 -p udp -m udp --dport 546 -j ACCEPT";
+
 // Root's tools are often missing on the PATH of a service.
 std::string path_of_tool(const std::string& name) {
     const std::string found = find_program(name);
@@ -57,6 +61,7 @@ std::string rules_for(int family, const std::vector<std::string>& networks) {
         "-A INPUT -m conntrack --ctstate ESTABLISHED,RELATED -j ACCEPT\n";
     if (family == 4) rules += "-A INPUT -p icmp --icmp-type timestamp-request -j DROP\n";
     rules += format("-A INPUT -p %s -j ACCEPT\n", family == 4 ? "icmp" : "ipv6-icmp");
+    if (family == 6) rules += format("-A INPUT %s\n", DHCPV6);
     if (public_dl_enabled())
         rules += format("-A INPUT -p tcp --dport %d -j ACCEPT\n", public_dl_port());
     for (const std::string& network : networks)
@@ -71,6 +76,19 @@ std::vector<std::string> filter_table(const std::string& rules) {
     const auto begin = std::find(lines.begin(), lines.end(), "*filter");
     const auto end = std::find(begin, lines.end(), "COMMIT");
     return end == lines.end() ? std::vector<std::string>() : std::vector(begin, end + 1);
+}
+
+// Puts a rule before all others, unless there is one like it.
+void ensure_first(const std::string& name, const std::string& rule) {
+    const std::string tool = find_program(name);
+    if (tool.empty()) return;
+    const auto done = [&](const std::string& how) {
+        return run(split_words(tool + " " + how + " " + rule), {.timeout = seconds(15)}).ok();
+    };
+    try {
+        done("-C INPUT") || done("-I INPUT 1");
+    } catch (const std::runtime_error&) {  // it hangs
+    }
 }
 
 }  // namespace
@@ -156,17 +174,11 @@ std::string without_port_80(const std::string& rules) {
 }
 
 void drop_icmp_timestamps() {
-    const std::string tool = find_program("iptables");
-    if (tool.empty()) return;
-    const auto rule = [&](std::vector<std::string> command) {
-        for (const char* word : {"-p", "icmp", "--icmp-type", "timestamp-request", "-j", "DROP"})
-            command.push_back(word);
-        return run(command, {.timeout = seconds(15)}).ok();
-    };
-    try {
-        rule({tool, "-C", "INPUT"}) || rule({tool, "-I", "INPUT", "1"});
-    } catch (const std::runtime_error&) {  // it hangs
-    }
+    ensure_first("iptables", "-p icmp --icmp-type timestamp-request -j DROP");
+}
+
+void let_dhcpv6_in() {
+    ensure_first("ip6tables", DHCPV6);
 }
 
 }  // namespace zarn::host

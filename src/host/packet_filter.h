@@ -48,5 +48,7 @@ std::string without_port_80(const std::string& rules);
 
 // ICMP timestamps tell strangers how long the host has been up.
 void drop_icmp_timestamps();
+// For rules that were saved before allow_only() had this one.
+void let_dhcpv6_in();
 
 }  // namespace zarn::host

@@ -1,20 +1,14 @@
 #include "host/public_dl.h"
 
-#include <arpa/inet.h>
-#include <netinet/in.h>
-#include <poll.h>
-#include <sys/socket.h>
-
 #include <chrono>
 #include <mutex>
 #include <optional>
-#include <thread>
 
 #include "core/constants.h"
 #include "core/settings.h"
+#include "host/apache.h"
 #include "host/certificates.h"
 #include "host/firewall.h"
-#include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/process.h"
@@ -69,42 +63,7 @@ std::optional<std::string> current_site() {
     return read_file(PUBLIC_DL_CONF);
 }
 
-std::string apache_control() {
-    for (const char* name : {"apache2ctl", "apachectl"})
-        if (const std::string path = find_program(name); !path.empty()) return path;
-    return "";
-}
-
 constexpr std::chrono::seconds PATIENCE(30);  // with one command
-
-void apache(const char* action) {
-    run({"systemctl", action, "apache2"}, {.timeout = PATIENCE});
-}
-
-bool port_in_use(int port) {
-    const Fd probe(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_port = htons(uint16_t(port));
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    if (connect(probe.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) == 0)
-        return true;
-    pollfd answered{probe.get(), POLLOUT, 0};
-    return errno == EINPROGRESS && poll(&answered, 1, 500) == 1 && !(answered.revents & POLLERR);
-}
-
-// A restart cuts everybody's uploads and downloads, so a reload gets the time that a busy host
-// needs.
-bool apache_bind(int port, bool wanted) {
-    for (const char* action : {"reload", "restart"}) {
-        apache(action);
-        for (const double end = steady_now() + 5; steady_now() < end;) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(100));
-            if (port_in_use(port) == wanted) return true;
-        }
-    }
-    return false;
-}
 
 // Puts the site in place. When Apache doesn't take it, everything is as it was.
 void install_site(const std::string& control) {

@@ -40,4 +40,14 @@ void pw_prune_dead_devices(const std::string& name) {
     });
 }
 
+void delete_all_of(const std::string& owner) {
+    db([&](Db& d) {
+        for (const Row& access : d.all("SELECT pwm_user FROM pw_creds WHERE owner = ?", owner)) {
+            d.run("DELETE FROM pw_vaults WHERE username = ?", access[0].text());
+            d.run("DELETE FROM pw_devices WHERE username = ?", access[0].text());
+        }
+        d.run("DELETE FROM pw_creds WHERE owner = ?", owner);
+    });
+}
+
 }  // namespace zarn::pwmanager

@@ -35,5 +35,7 @@ std::optional<Account> account_in(Db& d, const std::string& name);
 std::optional<Account> account_of(Db& d, const std::string& owner);
 
 void pw_prune_dead_devices(const std::string& name);
+void delete_all_of(
+    const std::string& owner);  // his access accounts, with their vaults and browsers
 
 }  // namespace zarn::pwmanager

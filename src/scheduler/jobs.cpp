@@ -150,7 +150,7 @@ int purge_orphan_jobs() {
     return deleted;
 }
 
-int delete_jobs_of(const std::string& owner) {
+int delete_all_of(const std::string& owner) {
     const int deleted = db([&](Db& d) {
         d.run("DELETE FROM job_runs WHERE job_id IN (SELECT id FROM jobs WHERE owner = ?)", owner);
         return int(d.run("DELETE FROM jobs WHERE owner = ?", owner));

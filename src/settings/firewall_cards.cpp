@@ -5,6 +5,7 @@
 #include "core/settings.h"
 #include "core/texts.h"
 #include "host/address_forms.h"
+#include "host/apache.h"
 #include "host/certificates.h"
 #include "host/firewall.h"
 #include "host/ipv6.h"
@@ -24,6 +25,7 @@ void switch_ipv6() {
     if (wanted) prefix_refusal(FAILED, host::fw_cover_ipv6);
     host::set_ipv6_enabled(wanted, web::client_ip());
     flash(t(wanted ? "ipv6_on_ok" : "ipv6_off_ok"));
+    if (host::apache_lacks_ipv6()) flash(t("ipv6_on_soon"));
 }
 
 void disable_firewall() {

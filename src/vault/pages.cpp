@@ -9,6 +9,7 @@
 #include "platform/text.h"
 #include "storage/datastores.h"
 #include "storage/paths.h"
+#include "storage/vault_names.h"
 #include "vault/index.h"
 #include "vault/keys.h"
 #include "vault/rekey.h"
@@ -82,6 +83,7 @@ Response vault_create() {
     // The index first: a vault whose index is under another key could never take a file.
     const OpenVault vault(std::move(held), made.second);
     storage::require_disk(storage::jail_root());
+    storage::set_former_vault_aside(vault.user);
     make_folders(vault.folder);
     vault.write_index({});
     try {

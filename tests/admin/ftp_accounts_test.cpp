@@ -35,11 +35,12 @@ TEST_F(Admin, RefusedAccountsLeaveNothingBehind) {
              {"x", "lost+found", PASSWORD, "Invalid folder name."},
              {"x", "datastore1", PASSWORD,
               "An FTP account can't be homed on a datastore. Use a subfolder inside it."},
+             {"x", "datastore4/nas", PASSWORD, "Could not create folder: Its disk is missing"},
              {"x", "file", PASSWORD, "Could not create folder: File exists"},
              {"_apt", "new", PASSWORD, "System user '_apt' already exists."}})
         EXPECT_EQ(add(admin, name, folder, password), text) << name << " " << folder;
     EXPECT_EQ(entry("x"), "");
-    EXPECT_FALSE(exists(at("new")));
+    EXPECT_FALSE(exists(at("new")) || exists(at("datastore4")));
     EXPECT_EQ(storage::read_userlist().size(), 0u);
 }
 
@@ -278,6 +279,17 @@ TEST_F(Admin, ABackupThatIsRunningKeepsItsAccount) {
     EXPECT_EQ(stat_of(at("alice/laptop/backup"))->st_size, 3 << 20);
     EXPECT_EQ(admin.said(admin.post("/tenants/delete", {{"username", "alice"}, {"purge", "1"}})),
               "Tenant 'alice' deleted with all data (2 FTP account(s) and its folder removed).");
+}
+
+TEST_F(Admin, AnAccountStaysWhileItsDiskIsAway) {
+    make_folders(at("datastore1"));
+    add(admin, "nas", "datastore1/nas");
+    replace_file("/etc/fstab", format("UUID=0 %s ext4 nofail 0 0\n", at("datastore1")));
+    for (const char* purge : {"0", "1"})
+        EXPECT_EQ(admin.said(admin.post("/users/delete", {{"username", "nas"}, {"purge", purge}})),
+                  "Account 'nas' could not be deleted: its disk is missing");
+    EXPECT_NE(entry("nas"), "");
+    replace_file("/etc/fstab", "");
 }
 
 TEST_F(Admin, ADeletionThatFailsHalfWayIsTakenBack) {

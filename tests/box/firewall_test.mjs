@@ -87,6 +87,21 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     strangersArrive();
     await until(guests, friends, 20);
   });
+  await t.test("IPv6 that was off when the host started leads in as soon as it is switched on", async () => {
+    const ipv6 = async (on, said) => {
+      await page.goto("/settings");
+      await page.setChecked("[name=ipv6_enable]", on);
+      await page.click("button:has-text('Apply firewall rules')");
+      await page.waitForSelector(`text=${said}`);
+      await page.waitForSelector("text=Firewall rules applied and confirmed.");
+    };
+    await ipv6(true, "IPv6 enabled on this box.");
+    await ipv6(false, "IPv6 disabled on this box.");
+    inside("systemctl", "restart", "apache2");
+    await ipv6(true, "IPv6 enabled on this box.");
+    inside("ip", "addr", "replace", "fd77::2/64", "dev", "host0", "nodad");
+    await until(guests, friends, 60);
+  });
   await t.test("a certificate is issued and renewed over port 80, which is closed again", async () => {
     await page.goto("/settings");
     await page.fill("[name=domain]", name);

@@ -111,6 +111,21 @@ class Firewall : public ::testing::Test {
         }).join();
         return connected;
     }
+    // Whether the host hears a DHCPv6 server of its network. It asks a group, so no such answer is the
+    // reply to anything.
+    static bool hears_dhcpv6() {
+        const Fd client(socket(AF_INET6, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+        const auto own = address_of("::", 546);
+        if (bind(client.get(), reinterpret_cast<const sockaddr*>(&own), sizeof own) != 0)
+            throw_errno("port 546");
+        sh("ip addr replace fe80::1/64 dev inner nodad\n"
+           "ip -n outside addr replace fe80::2/64 dev outer nodad\n"
+           "ip netns exec outside python3 -c 'import socket\n"
+           "s = socket.socket(socket.AF_INET6, socket.SOCK_DGRAM)\n"
+           "s.sendto(b\"address\", (\"fe80::1%outer\", 546))'");
+        pollfd answer{client.get(), POLLIN, 0};
+        return poll(&answer, 1, 1000) == 1;
+    }
     // The ends of all addresses that get in: "2 3 2 3", the first two over IPv4.
     static std::string guests(int port = PORT) {
         std::string in;
@@ -171,6 +186,17 @@ TEST_F(Firewall, AConfirmedListStaysThoughItWasSentThreeTimesAtOnce) {
         EXPECT_EQ(guests(), FRIENDS) << whole;
         EXPECT_EQ(guests(80), FRIENDS) << whole;
     }
+}
+
+TEST_F(Firewall, AnAddressFromDHCPv6CanBeRenewed) {
+    ASSERT_TRUE(hears_dhcpv6());
+    ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"10.9.0.2/32"}, "?")));
+    EXPECT_TRUE(hears_dhcpv6());
+    sh("ip6tables -D INPUT -s fe80::/10 -p udp --dport 546 -j ACCEPT");  // as saved by older panels
+    ASSERT_FALSE(hears_dhcpv6());
+    replace_file(FW_RULES_V6, run({"ip6tables-save"}).out);
+    fw_restore_on_boot();
+    EXPECT_TRUE(hears_dhcpv6());
 }
 
 TEST_F(Firewall, APanelThatEndsBeforeTheConfirmationLocksNobodyOut) {

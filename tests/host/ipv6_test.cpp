@@ -16,7 +16,11 @@ std::string all_off() {
 
 TEST(Ipv6, IsSwitchedNowAndForTheNextStartButNeverTheOnlyWayIn) {
     if (!exists("/proc/sys/net/ipv6")) GTEST_SKIP() << "this kernel has no IPv6";
+    // A host without IPv4: the address that its containers see leads nobody to it.
     run({"ip", "link", "del", "eth7"});
+    run({"sh", "-ec",
+         "ip link add eth7 type veth peer name eth8; ip link add bridge7 type bridge\n"
+         "ip addr add 172.17.0.1/16 dev bridge7; ip link set bridge7 up"});
     make_folders(parent_path(IPV6_MODPROBE));
     const std::string before = all_off();
     apply_ipv6_state_at_boot();
@@ -37,6 +41,7 @@ TEST(Ipv6, IsSwitchedNowAndForTheNextStartButNeverTheOnlyWayIn) {
     EXPECT_EQ(all_off(), "0\n");
     EXPECT_FALSE(exists(IPV6_MODPROBE));
     CONFIG.remove("ipv6_enabled");
+    run({"ip", "link", "del", "bridge7"});
 }
 
 }  // namespace

@@ -330,6 +330,7 @@ TEST_F(Accounts, AGracePeriodOpensFtpAndTheNoticeListsWhoIsStillOver) {
 
     CONFIG.set("quota_vault_notice", json_array{"alice2", "alice", "gone"});
     EXPECT_EQ(storage::quota_vault_alert(), std::vector<std::string>{"alice"});
+    storage::sweep_quotas();
     EXPECT_EQ(CONFIG.get("quota_vault_notice"), json_array{"alice"});
 }
 

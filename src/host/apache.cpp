@@ -1,0 +1,96 @@
+#include "host/apache.h"
+
+#include <arpa/inet.h>
+#include <netinet/in.h>
+#include <poll.h>
+#include <sys/socket.h>
+
+#include <chrono>
+#include <thread>
+
+#include "core/constants.h"
+#include "host/ipv6.h"
+#include "host/public_dl.h"
+#include "platform/clock.h"
+#include "platform/files.h"
+#include "platform/log.h"
+#include "platform/process.h"
+#include "platform/text.h"
+#include "platform/threads.h"
+
+namespace zarn::host {
+namespace {
+
+bool connects(int family, const sockaddr* address, socklen_t size) {
+    const Fd probe(socket(family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    if (connect(probe.get(), address, size) == 0) return true;
+    pollfd answered{probe.get(), POLLOUT, 0};
+    return errno == EINPROGRESS && poll(&answered, 1, 500) == 1 && !(answered.revents & POLLERR);
+}
+
+// Also false when nobody can tell.
+bool nobody_is_connected() {
+    const std::string ports =
+        format("( sport = :443 or sport = :%d or sport = :%d )", WEB_HTTPS_PORT, public_dl_port());
+    const RunResult connections =
+        run({"ss", "-Htn", "state", "established", ports}, {.timeout = std::chrono::seconds(10)});
+    return connections.ok() && trim(connections.out).empty();
+}
+
+}  // namespace
+
+std::string apache_control() {
+    for (const char* name : {"apache2ctl", "apachectl"})
+        if (const std::string path = find_program(name); !path.empty()) return path;
+    return "";
+}
+
+void apache(const char* action) {
+    run({"systemctl", action, "apache2"}, {.timeout = std::chrono::seconds(30)});
+}
+
+bool port_in_use(int port, bool over_ipv6) {
+    if (over_ipv6) {
+        sockaddr_in6 address{};
+        address.sin6_family = AF_INET6;
+        address.sin6_port = htons(uint16_t(port));
+        address.sin6_addr = in6addr_loopback;
+        return connects(AF_INET6, reinterpret_cast<sockaddr*>(&address), sizeof address);
+    }
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(uint16_t(port));
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    return connects(AF_INET, reinterpret_cast<sockaddr*>(&address), sizeof address);
+}
+
+// A restart cuts everybody's uploads and downloads, so a reload gets the time that a busy host
+// needs.
+bool apache_bind(int port, bool wanted) {
+    for (const char* action : {"reload", "restart"}) {
+        apache(action);
+        for (const double end = steady_now() + 5; steady_now() < end;) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            if (port_in_use(port) == wanted) return true;
+        }
+    }
+    return false;
+}
+
+bool apache_lacks_ipv6() {
+    const auto lacks = [](int port) { return port_in_use(port) && !port_in_use(port, true); };
+    return ipv6_enabled() && !apache_control().empty() &&
+           (lacks(WEB_HTTPS_PORT) || (public_dl_enabled() && lacks(public_dl_port())));
+}
+
+void bring_ipv6_to_apache() {
+    start_thread("IPv6 for Apache", [] {
+        for (; apache_lacks_ipv6(); std::this_thread::sleep_for(std::chrono::seconds(1))) {
+            if (!nobody_is_connected()) continue;
+            log_warning("ipv6: Apache starts anew, to listen there too");
+            return apache("restart");
+        }
+    });
+}
+
+}  // namespace zarn::host
