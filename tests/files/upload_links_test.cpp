@@ -197,10 +197,10 @@ TEST_F(UploadLinks, TakeInNoMoreThanTheirLimitFromAllTogether) {
     first.write("POST " + link + " HTTP/1.1\r\nHost: x\r\n" +
                 "Content-Type: multipart/form-data; boundary=b\r\nContent-Length: " +
                 std::to_string(head.size() + most.size() + 9) + "\r\n\r\n" + head + most);
-    const std::string all_came =  // but for what may be the beginning of its end
-        "stat -Lc %s /proc/[0-9]*/fd/* | grep -qx 94371[0-9][0-9]";
+    const std::string it_came =  // but for what waits in a buffer
+        "stat -Lc %s /proc/[0-9]*/fd/* | grep -qx '9[1-4].....'";
     for (const double end = steady_now() + 60; steady_now() < end;)
-        if (run({"sh", "-c", all_came}).ok()) break;
+        if (run({"sh", "-c", it_came}).ok()) break;
     EXPECT_EQ(send(link, "b.bin", std::string(2 << 20, 'x')), "400 toobig");
     first.write("\r\n--b--\r\n");
     EXPECT_EQ(first.line(), "HTTP/1.1 200 OK");
