@@ -45,6 +45,17 @@ class Spot {
     int folder_;
 };
 
+std::string hidden_name() {
+    std::random_device random;
+    return format(".tmp-%08x%08x", random(), random());
+}
+
+void flush(int folder, const std::string& path) {
+    // Some file systems can't flush a folder and say so.
+    const Fd readable = open_beneath(folder, ".", O_RDONLY | O_DIRECTORY);
+    if (::fsync(readable.get()) != 0 && errno != EINVAL) throw_errno(path);
+}
+
 bool is_missing(const OsError& error) {
     return error.code == ENOENT || error.code == ENOTDIR;
 }
@@ -99,8 +110,7 @@ void Folder::replace(const std::string& path, std::string_view text, mode_t mode
 void Folder::replace(const std::string& path, const std::function<void(int file)>& write,
                      mode_t mode) const {
     const Spot spot(fd(), path);
-    std::random_device random;
-    const std::string hidden = format(".tmp-%08x%08x", random(), random());
+    const std::string hidden = hidden_name();
     const Fd file = open_beneath(spot.folder(), hidden, O_WRONLY | O_CREAT | O_EXCL, 0600);
     try {
         write(file.get());
@@ -111,9 +121,43 @@ void Folder::replace(const std::string& path, const std::function<void(int file)
         ::unlinkat(spot.folder(), hidden.c_str(), 0);
         throw;
     }
-    // Some file systems can't flush a folder and say so.
-    const Fd folder = open_beneath(spot.folder(), ".", O_RDONLY | O_DIRECTORY);
-    if (::fsync(folder.get()) != 0 && errno != EINVAL) throw_errno(path);
+    flush(spot.folder(), path);
+}
+
+Spool Folder::new_spool() const {
+    Spool spool;
+    spool.fd = Fd(::openat(fd(), ".", O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));
+    if (spool.fd) return spool;
+    // Not every file system knows such files.
+    const std::string hidden = hidden_name();
+    spool.fd = open(hidden, O_RDWR | O_CREAT | O_EXCL);
+    remove(hidden);
+    return spool;
+}
+
+void Folder::publish(const Spool& spool, const std::string& name, mode_t mode) const {
+    const Spot spot(fd(), name);
+    const int file = spool.fd.get();
+    if (::fchmod(file, mode) != 0 || ::fsync(file) != 0) throw_errno(name);
+    if (::linkat(AT_FDCWD, path_of(spool.fd).c_str(), spot.folder(), spot.name(),
+                 AT_SYMLINK_FOLLOW) == 0)
+        return flush(spot.folder(), name);
+    if (errno != EXDEV && errno != ENOENT && errno != EPERM) throw_errno(name);
+    // From another disk, or a file that can't have a name any more.
+    replace(
+        name,
+        [&](int copy) {
+            std::string bytes(1 << 20, '\0');
+            for (off_t at = 0;;) {
+                const ssize_t some = ::pread(file, bytes.data(), bytes.size(), at);
+                if (some < 0 && errno == EINTR) continue;
+                if (some < 0) throw_errno(name);
+                if (some == 0) return;
+                write_all(copy, {bytes.data(), size_t(some)});
+                at += some;
+            }
+        },
+        mode);
 }
 
 void Folder::rename_over(const std::string& path, const std::string& target) const {

@@ -46,6 +46,9 @@ class Folder {
     void replace(const std::string& path, std::string_view text, mode_t mode = 0644) const;
     void replace(const std::string& path, const std::function<void(int file)>& write,
                  mode_t mode = 0644) const;
+    // The same for what takes long to arrive: it has no name until it is whole.
+    Spool new_spool() const;
+    void publish(const Spool& spool, const std::string& name, mode_t mode = 0644) const;
     void rename_over(const std::string& path, const std::string& target) const;  // replaces a file
     bool remove(const std::string& path) const;  // a file, a link, an empty folder; false: none
     // With all it holds, as the other remove_tree().

@@ -87,9 +87,7 @@ json_array devices_of(const std::string& account) {
 }
 
 bool has_vault(const std::string& account) {
-    return db([&](Db& d) {
-        return d.one("SELECT 1 FROM pw_vaults WHERE username = ?", account).has_value();
-    });
+    return db([&](Db& d) { return revision_in(d, account).has_value(); });
 }
 
 // --- The access account ---
@@ -228,7 +226,13 @@ Response pw_manager_revoke() {
 Response pw_reset_vault() {
     const auto account = pw_cred_for_owner(owner());
     if (!account) return to_page();
-    db([&](Db& d) { d.run("DELETE FROM pw_vaults WHERE username = ?", account->name); });
+    db([&](Db& d) {
+        // The name may be somebody else's by now, as above.
+        d.run(
+            "UPDATE pw_vaults SET blob = NULL WHERE username = "
+            "(SELECT pwm_user FROM pw_creds WHERE pwm_user = ? AND owner = ?)",
+            account->name, account->owner);
+    });
     log_warning("pw vault RESET (deleted) by owner=%s pwm_user=%s", owner(), account->name);
     flash("Vault deleted. Open the extension — it will let you create a fresh one.");
     return to_page();
