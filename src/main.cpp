@@ -25,6 +25,7 @@
 #include "routes.h"
 #include "scheduler/loop.h"
 #include "scheduler/sandbox.h"
+#include "storage/ftp_sessions.h"
 #include "storage/quota.h"
 #include "update/checker.h"
 #include "update/repairs.h"
@@ -57,7 +58,9 @@ const std::vector<BootStep>& boot_steps() {
         {"datastores", host::reconcile_datastores_boot, true},
         {"FTP encryption", accounts::apply_ftp_tls_at_boot, true},
         {"left-over copies", remove_cut_copies, true},
+        {"database maintenance", start_db_maintenance},
         {"quota sweeper", storage::start_quota_sweeper},
+        {"FTP session watch", storage::start_session_watch, true},
         {"vault key sweeper", vault::start_key_sweeper},
         {"scheduler", scheduler::start_scheduler},
         {"update checker", update::start_update_checker},

@@ -27,14 +27,18 @@ ResetTokens& reset_tokens() {
     return tokens;
 }
 
-// The record inside a settings tree that is being changed, or null.
-json_object* record_in(json_object& settings, std::string_view name) {
-    auto users = settings.if_contains("web_users");
-    auto record = users && users->is_object() ? users->get_object().if_contains(name) : nullptr;
-    return record ? record->if_object() : nullptr;
+}  // namespace
+
+json_object& users_in(json_object& settings) {
+    json& users = settings["web_users"];
+    if (!users.is_object()) users = json_object();
+    return users.get_object();
 }
 
-}  // namespace
+json_object* record_in(json_object& settings, std::string_view name) {
+    json* record = users_in(settings).if_contains(name);
+    return record ? record->if_object() : nullptr;
+}
 
 json_object web_users() {
     auto settings = CONFIG.snapshot();
@@ -130,10 +134,10 @@ std::optional<std::string> pop_reset_token(const std::string& token) {
     return entry.mapped().user;
 }
 
-void drop_reset_tokens(const std::string& username) {
+void delete_all_of(const std::string& user) {
     auto& tokens = reset_tokens();
     std::lock_guard lock(tokens.lock);
-    std::erase_if(tokens.entries, [&](auto& item) { return item.second.user == username; });
+    std::erase_if(tokens.entries, [&](auto& item) { return item.second.user == user; });
 }
 
 }  // namespace zarn::accounts

@@ -3,7 +3,10 @@
 //
 //   hash, role ("admin" or "tenant"), email, quota_gb, ftp_suspended, quota_grace_until,
 //   last_login, last_ip, last_device, lang, sess_epoch, must_change_pw, terms_version, vault,
-//   vault_prev, created
+//   vault_prev, created, id
+//
+// `id` tells a tenant from everybody else who had his name or will have it. Those from before there
+// were any have none.
 #pragma once
 
 #include <functional>
@@ -23,6 +26,10 @@ bool is_tenant(std::string_view name);
 bool is_admin();  // the signed-in user is an administrator; false when nobody is signed in
 std::vector<std::string> tenant_names();
 
+// The same inside CONFIG.update(), for what changes together with other settings.
+json_object& users_in(json_object& settings);
+json_object* record_in(json_object& settings, std::string_view name);  // null without one
+
 // Changes one record in place and saves the settings. False, with nothing changed, when the user is
 // gone meanwhile.
 bool change_user(std::string_view name, const std::function<void(json_object& record)>& change);
@@ -36,6 +43,6 @@ void set_web_password(const std::string& username, const std::string& new_passwo
 std::string make_reset_token(const std::string& username);
 std::optional<std::string> reset_token_user(const std::string& token);  // leaves the token alone
 std::optional<std::string> pop_reset_token(const std::string& token);   // uses it up, valid or not
-void drop_reset_tokens(const std::string& username);
+void delete_all_of(const std::string& user);  // only these: a tenant's record goes last
 
 }  // namespace zarn::accounts

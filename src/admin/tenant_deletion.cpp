@@ -6,17 +6,19 @@
 
 #include "accounts/users.h"
 #include "core/constants.h"
-#include "core/db.h"
 #include "core/settings.h"
 #include "files/upload_links.h"
 #include "media/cast.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/text.h"
+#include "pwmanager/access.h"
 #include "scheduler/jobs.h"
+#include "storage/datastores.h"
 #include "storage/ftp_accounts.h"
 #include "storage/ownership.h"
 #include "storage/quota.h"
+#include "storage/quota_mail.h"
 #include "storage/vault_names.h"
 #include "vault/keys.h"
 #include "web/login_log.h"
@@ -66,35 +68,15 @@ void delete_folder(const std::string& path, const char* what, TenantDeletion& re
 void delete_data(const std::string& name, const std::set<uid_t>& former, TenantDeletion& result) {
     const std::string home = join_path(STORAGE_ROOT, name);
     delete_folder(home, "its folder", result);
-    delete_folder(storage::vault_dir_for(name), "its vault", result);
+    if (!storage::is_former_vault(name))
+        delete_folder(storage::vault_dir_for(name), "its vault", result);
     storage::take_from(former, storage::Owners(), home);
-}
-
-void delete_password_manager(const std::string& owner) {
-    db([&](Db& d) {
-        for (const Row& access : d.all("SELECT pwm_user FROM pw_creds WHERE owner = ?", owner)) {
-            d.run("DELETE FROM pw_vaults WHERE username = ?", access[0].text());
-            d.run("DELETE FROM pw_devices WHERE username = ?", access[0].text());
-        }
-        d.run("DELETE FROM pw_creds WHERE owner = ?", owner);
-    });
 }
 
 // Nobody would ever unlock the accounts that stay.
 void end_suspension(const std::string& name) {
     if (truthy(accounts::user_value(name, "ftp_suspended")))
         storage::set_ftp_locked(storage::Owners().tenant_ftp_accounts(name), false);
-}
-
-// A vault folder that stays is hidden only as long as somebody knows whose it was.
-void retire_vault(json_object& settings, const std::string& name) {
-    json_array names;
-    if (const auto old = member(settings, "vaults_retired").if_array()) names = *old;
-    if (std::find(names.begin(), names.end(), json(name)) == names.end())
-        names.push_back(json(name));
-    std::sort(names.begin(), names.end(),
-              [](const json& a, const json& b) { return text_of(a) < text_of(b); });
-    settings["vaults_retired"] = std::move(names);
 }
 
 }  // namespace
@@ -108,12 +90,16 @@ TenantDeletion delete_tenant(const std::string& name, bool purge) {
     const storage::Owners owners;
     if (purge) accounts = owners.tenant_ftp_accounts(name);
     for (const std::string& account : accounts) former.insert(owners.account(account)->uid);
+    if (purge && storage::is_away(join_path(STORAGE_ROOT, name))) {
+        result.in_use = "its disk is missing. Connect it, or delete the tenant and keep the data.";
+        return result;
+    }
     try {
         // A backup that is running must not lose the folder it writes to. Jobs may run as these
         // accounts.
         changes->remove(accounts, [&] {
             no_sign_in.emplace(name);
-            result.jobs = scheduler::delete_jobs_of(name);
+            result.jobs = scheduler::delete_all_of(name);
         });
     } catch (const storage::AccountError& error) {
         result.in_use = error.what();
@@ -125,23 +111,25 @@ TenantDeletion delete_tenant(const std::string& name, bool purge) {
     if (purge) closed.emplace(join_path(STORAGE_ROOT, name));
     changes.reset();
 
-    files::delete_all_upload_links(name);
-    delete_password_manager(name);
+    files::delete_all_of(name);
+    pwmanager::delete_all_of(name);
     if (purge) delete_data(name, former, result);
-    const std::string vault = storage::vault_dir_for(name);
     storage::with_quota_lock([&] {  // no enforcement comes between
         end_suspension(name);
         CONFIG.update([&](json_object& settings) {
-            if (exists(vault)) retire_vault(settings, name);
-            if (auto users = settings.if_contains("web_users"); users && users->is_object())
-                remove_member(users->get_object(), name);
+            // Where the vault's disk is away, its folder comes back with it.
+            if (exists(storage::vault_dir_for(name)) ||
+                (!purge && truthy(accounts::user_value(name, "vault"))))
+                storage::retire_vault(settings, name);
+            remove_member(accounts::users_in(settings), name);
         });
         save_config();
     });
     // Last, when nobody can make others.
-    accounts::drop_reset_tokens(name);
-    media::drop_casts_of(name);
-    web::forget_logins(name);
+    accounts::delete_all_of(name);
+    storage::delete_all_of(name);
+    media::delete_all_of(name);
+    web::delete_all_of(name);
     return result;
 }
 

@@ -14,6 +14,7 @@
 #include "core/constants.h"
 #include "core/show.h"
 #include "core/texts.h"
+#include "files/upload_links.h"
 #include "platform/clock.h"
 #include "platform/crypto.h"
 #include "platform/log.h"
@@ -58,16 +59,10 @@ json_array list_tenants() {
     auto names = accounts::tenant_names();
     std::sort(names.begin(), names.end());
     const storage::Owners owners;
-    std::vector<std::string> folders;
-    for (const auto& name : names) {
-        folders.push_back(home_of(name));
-        folders.push_back(storage::vault_dir_for(name));
-    }
-    const auto usage = storage::usage_of(folders, storage::Age::lately);
+    const auto usage = storage::usage_of_users(names, storage::Age::lately);
     json_array rows;
     for (size_t i = 0; i < names.size(); i++) {
-        const uint64_t used = usage[2 * i].bytes + usage[2 * i + 1].bytes,
-                       quota = storage::user_quota_bytes(names[i]);
+        const uint64_t used = usage[i].bytes, quota = storage::user_quota_bytes(names[i]);
         rows.push_back({{"name", names[i]},
                         {"href", storage::browse_href(names[i])},
                         {"email", text_of(accounts::user_value(names[i], "email"))},
@@ -125,17 +120,18 @@ int64_t random_epoch() {
 bool store_tenant(const NewTenant& tenant) {
     const std::string hash = accounts::generate_password_hash(tenant.password);
     const bool stored = CONFIG.update([&](json_object& settings) {
-        json& users = settings["web_users"];
-        if (!users.is_object()) users = json_object();
-        if (users.get_object().contains(tenant.name)) return false;
+        json_object& users = accounts::users_in(settings);
+        if (users.contains(tenant.name)) return false;
         // What an earlier tenant of this name still holds must open nothing here: cookies carry the
-        // epoch, which he could have counted up, and download links the time they were made.
-        users.get_object()[tenant.name] = {{"hash", hash},
-                                           {"role", "tenant"},
-                                           {"email", tenant.email},
-                                           {"quota_gb", *tenant.quota},
-                                           {"sess_epoch", random_epoch()},
-                                           {"created", int64_t(now())}};
+        // epoch, which he could have counted up, and download links the id. Older links have none,
+        // but the time they were made.
+        users[tenant.name] = {{"hash", hash},
+                              {"role", "tenant"},
+                              {"email", tenant.email},
+                              {"quota_gb", *tenant.quota},
+                              {"sess_epoch", random_epoch()},
+                              {"id", random_token(12)},
+                              {"created", int64_t(now())}};
         return true;
     });
     if (!stored) return false;
@@ -143,7 +139,7 @@ bool store_tenant(const NewTenant& tenant) {
         save_config();
     } catch (...) {  // a full disk, most of all: the name must stay free for the next attempt
         CONFIG.update([&](json_object& settings) {
-            remove_member(settings["web_users"].get_object(), tenant.name);
+            remove_member(accounts::users_in(settings), tenant.name);
         });
         ::rmdir(home_of(tenant.name).c_str());
         throw;
@@ -218,6 +214,7 @@ Response tenant_add() {
     if (const auto problem = problem_with(tenant)) return to_list(*problem);
     try {
         storage::require_disk(home_of(tenant.name));
+        files::revoke_links_into(home_of(tenant.name));
         make_folders(home_of(tenant.name));
         if (::chmod(home_of(tenant.name).c_str(), 0755) != 0) throw_errno(home_of(tenant.name));
     } catch (const OsError& error) {

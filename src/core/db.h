@@ -156,5 +156,6 @@ void harden_db_perms();  // 0700 and 0600, whatever the umask was
 // rewrites the file without its free pages.
 void prune_login_log();
 void db_maintenance(bool vacuum = false);
+void start_db_maintenance();  // at once, then every hour; rewritten once a day
 
 }  // namespace zarn

@@ -3,11 +3,13 @@
 
 #include <algorithm>
 #include <array>
+#include <thread>
 
 #include "core/db.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/log.h"
+#include "platform/threads.h"
 
 namespace zarn {
 namespace {
@@ -118,6 +120,24 @@ void db_maintenance(bool vacuum) {
     } catch (const DbError&) {
     }
     harden_db_perms();
+}
+
+void start_db_maintenance() {
+    try {
+        db_maintenance();
+    } catch (...) {
+        log_exception("startup db maintenance failed");
+    }
+    start_thread("db-maintenance", [] {
+        for (int hours = 1;; hours++) {
+            std::this_thread::sleep_for(std::chrono::hours(1));
+            try {
+                db_maintenance(hours % 24 == 0);
+            } catch (...) {
+                log_exception("db maintenance failed");
+            }
+        }
+    });
 }
 
 }  // namespace zarn

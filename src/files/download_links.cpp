@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "accounts/users.h"
 #include "core/constants.h"
 #include "core/settings.h"
 #include "core/show.h"
@@ -24,6 +25,24 @@ double link_hours() {
 
 std::string link_key() {
     return sha256("zarn-dl:" + CONFIG.text("secret_key"));
+}
+
+// A link outlives its tenant, and must open nothing of the next one of his name. So behind the path
+// and a NUL stands whose it was.
+std::string sealed(const std::string& path) {
+    const std::string tenant = text_of(accounts::user_value(storage::top_of(path), "id"));
+    return fernet_seal(link_key(), path + '\0' + tenant);
+}
+
+bool is_of_former_tenant(const std::string& path, const FernetText& link) {
+    const json_object tenant = accounts::web_user(storage::top_of(path));
+    if (path.size() < link.text.size()) {
+        const std::string id = text_of(member(tenant, "id"));
+        return !id.empty() && id != link.text.substr(path.size() + 1);
+    }
+    // Older links hold the path alone.
+    const json& created = member(tenant, "created");
+    return created.is_number() && link.made <= int_of(created);
 }
 
 Response send_download(const std::string& path) {
@@ -65,7 +84,7 @@ Response make_link() {
 
     const double hours = double(dl_link_ttl()) / 3600;
     return json_response({{"ok", true},
-                          {"url", guest_url("dl", {{"token", fernet_seal(link_key(), path)}})},
+                          {"url", guest_url("dl", {{"token", sealed(path)}})},
                           {"name", disp(base_name(path))},
                           {"hours", shown_number(*parse_real(format("%.1f", hours)))}});
 }
@@ -78,14 +97,14 @@ Response dl(const std::string& token) {
 
     // A real path when it was sealed. It isn't resolved again: a link that has taken the place of
     // the file, or of a folder above it, could lead to files that nobody gave away.
-    const std::string& path = link->text;
+    const std::string path = link->text.substr(0, link->text.find('\0'));
     try {
         storage::refuse_private_area(path);
     } catch (const ValueError&) {
         fail(404);
     }
     if (!is_within(path, STORAGE_ROOT) || !is_file(path)) fail(404);
-    if (storage::is_of_former_tenant(path, link->made)) fail(404);
+    if (is_of_former_tenant(path, *link)) fail(404);
     return send_download(path);
 }
 

@@ -1,6 +1,7 @@
 // Ways out of the storage for one file. A timed link opens it to whoever holds the link, until it
-// expires. Nothing about a link is stored: it carries the path and the time it was made, sealed
-// with a key that follows from the settings. How long links live is judged when they are used.
+// expires. Nothing about a link is stored: it carries the path, whose tenant's it was and the time it
+// was made, sealed with a key that follows from the settings. How long links live is judged when they
+// are used.
 #pragma once
 
 #include <cstdint>

@@ -9,6 +9,7 @@
 #include "platform/router.h"
 #include "storage/datastores.h"
 #include "storage/folders.h"
+#include "storage/ftp_sessions.h"
 #include "storage/ownership.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
@@ -129,8 +130,9 @@ struct Selection {
     }
     bool take_folder(const std::string& path, const std::string& target) {
         if (!storage::folder_move_block(owners, path).empty() || is_within(destination, path) ||
-            !move_to(path, target))
+            !storage::signed_in_around(owners, path, target).empty() || !move_to(path, target))
             return false;
+        storage::end_stray_sessions();
         storage::count_moved(path, target);
         settle(owners, target);
         folders.push_back({path, target});
@@ -211,12 +213,18 @@ Response move_folder() {
     if (storage::is_datastore_path(target)) return back(here, RESERVED);
     if (is_private_place(target))
         return back(here, "That destination would hide the folder from the web UI.");
+    if (const std::string account = storage::signed_in_around(owners, path, target);
+        !account.empty())
+        return back(here, format("FTP account '%s' is signed in and may be working in this folder. "
+                                 "Move it when the account has signed out.",
+                                 account));
     try {
         if (!move_to(path, target))
             return back(here, format("A folder named '%s' already exists there.", name));
     } catch (const OsError& error) {
         return back(here, "Move failed: " + error.reason());
     }
+    storage::end_stray_sessions();
     storage::count_moved(path, target);
     settle(owners, target);
     const int jobs = repoint_saved_paths({{path, target}});

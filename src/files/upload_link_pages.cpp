@@ -123,8 +123,8 @@ Response uplink_revoke() {
 
 Response uplink_delete() {
     const Values& form = request().form();
-    const int deleted = form.get("all").empty() ? delete_upload_links(me(), form.all("ids"))
-                                                : delete_all_upload_links(me());
+    const int deleted =
+        form.get("all").empty() ? delete_upload_links(me(), form.all("ids")) : delete_all_of(me());
     if (deleted) flash(format("Deleted %d upload link%s.", deleted, deleted == 1 ? "" : "s"));
     return redirect(url_for("uploads_page"));
 }

@@ -193,10 +193,19 @@ int delete_upload_links(const std::string& emitter, const std::vector<std::strin
     });
 }
 
-int delete_all_upload_links(const std::string& emitter) {
+int delete_all_of(const std::string& user) {
     std::vector<std::string> ids;
-    for (const UploadLink& link : list_upload_links(emitter)) ids.push_back(link.id);
-    return delete_upload_links(emitter, ids);
+    for (const UploadLink& link : list_upload_links(user)) ids.push_back(link.id);
+    return delete_upload_links(user, ids);
+}
+
+void revoke_links_into(const std::string& folder) {
+    db([&](Db& d) {
+        d.run(
+            "UPDATE upload_links SET revoked = 1 "
+            "WHERE substr(target_dir || '/', 1, length(?1)) = ?1",
+            folder + "/");
+    });
 }
 
 }  // namespace zarn::files

@@ -58,6 +58,8 @@ void set_upload_link_password(const std::string& emitter, const std::string& id,
                               const std::string& password);
 void revoke_upload_link(const std::string& emitter, const std::string& id);
 int delete_upload_links(const std::string& emitter, const std::vector<std::string>& ids);
-int delete_all_upload_links(const std::string& emitter);
+int delete_all_of(const std::string& user);
+// For a folder that gets another owner: whoever has a link into it meant the former one's.
+void revoke_links_into(const std::string& folder);
 
 }  // namespace zarn::files

@@ -96,7 +96,7 @@ void load_casts() {
     load_cast_records();
 }
 
-void drop_casts_of(const std::string& user) {
+void delete_all_of(const std::string& user) {
     withdraw_cast_tokens_of(user);
     cast_state_clear(user);
 }

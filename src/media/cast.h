@@ -16,7 +16,7 @@ constexpr const char* DEFAULT_CAST_APP_ID = "CC1AD845";
 constexpr const char* CAST_NS = "urn:x-cast:example.zarnstorage.control";
 
 void load_casts();  // what ran before a restart; once, before the first request
-void drop_casts_of(const std::string& user);  // who is deleted: his TVs get nothing more
+void delete_all_of(const std::string& user);  // his TVs get nothing more
 
 std::string cast_app_id();  // of the receiver application that TVs load
 // The signed-in user's last cast, for pages: vid pos dur live sid name. Null when there is none.

@@ -56,7 +56,7 @@ bool is_file(const std::string& path);
 
 Fd open_file(const std::string& path, int flags, mode_t mode = 0644);  // adds O_CLOEXEC
 
-// --- What others may change at the same time ---
+// --- What others may change at the same time: see platform/folder.h ---
 //
 // Whoever owns a folder can put a link in its place at any moment, between a check of a path and
 // its use. So everything that works in people's folders takes paths as real_path() gave them, and
@@ -69,6 +69,7 @@ std::string path_of(const Fd& file);  // a path that leads to an open file, wher
 
 // An entry whose folder stays open meanwhile. `path` is for calls that follow no link at its end.
 struct Held {
+    Held() = default;
     Held(const std::string& real_path);
     Fd folder;  // nothing when there is none: `path` leads nowhere then
     std::string path;

@@ -43,7 +43,7 @@ int purge_orphan_jobs();  // those of people who are gone
 
 // Removes all jobs of a user who goes, with their runs and work folders, after ending what is
 // running; returns how many.
-int delete_jobs_of(const std::string& owner);
+int delete_all_of(const std::string& owner);
 
 // Where runs of an owner's jobs work, and what a job keeps from run to run.
 std::string owner_job_dir(const std::string& owner);

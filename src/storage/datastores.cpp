@@ -14,6 +14,7 @@
 #include "core/constants.h"
 #include "platform/files.h"
 #include "platform/text.h"
+#include "storage/paths.h"
 
 namespace zarn::storage {
 namespace {
@@ -103,15 +104,15 @@ bool is_away(const std::string& path) {
         return true;
     // Whoever mounts his disk by hand has it in no table. But only his creation makes the home of a
     // tenant: without it the disk is away.
-    std::string home = path;
-    while (home.size() > STORAGE_ROOT.size() && parent_path(home) != STORAGE_ROOT)
-        home = parent_path(home);
-    return home.size() > STORAGE_ROOT.size() && accounts::is_tenant(base_name(home)) &&
-           !is_folder(home);
+    const std::string top = top_of(path);
+    return accounts::is_tenant(top) && !is_folder(join_path(STORAGE_ROOT, top));
 }
 
 void require_disk(const std::string& path) {
-    if (is_away(path)) throw OsError(ENOMEDIUM, path);
+    // A datastore that nobody has added, or no more, is no folder to be made on the system's disk.
+    const std::string top = top_of(path);
+    if (is_away(path) || (is_datastore_name(top) && !is_folder(join_path(STORAGE_ROOT, top))))
+        throw OsError(ENOMEDIUM, path);
 }
 
 }  // namespace zarn::storage

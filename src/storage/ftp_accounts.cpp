@@ -17,6 +17,8 @@
 #include "platform/log.h"
 #include "platform/process.h"
 #include "platform/text.h"
+#include "storage/datastores.h"
+#include "storage/ftp_sessions.h"
 #include "storage/groups.h"
 #include "storage/ownership.h"
 #include "storage/quota.h"
@@ -42,51 +44,6 @@ std::string reason_of(const std::exception& error) {
     return refusal ? refusal->reason() : error.what();
 }
 
-// --- Who is signed in ---
-
-struct Process {
-    int id;
-    uid_t user;
-    std::string program;
-    // Of a scheduled job: its unit is named after the job account, whoever it runs as.
-    bool is_job() const {
-        try {
-            return read_file(format("/proc/%d/cgroup", id)).find(format("/%s-", JOB_USER)) !=
-                   std::string::npos;
-        } catch (const OsError&) {
-            return false;
-        }
-    }
-};
-
-// userdel looks too, but not at FTP sessions: it passes over whatever has another root.
-std::vector<Process> processes_of(const std::set<uid_t>& users) {
-    std::vector<Process> found;
-    for (const Entry& entry : list_folder("/proc")) {
-        const auto id = parse_int(entry.name);
-        if (!id) continue;
-        try {
-            Process process{int(*id), 0, ""};
-            bool ended = false, belongs = false;
-            for (const std::string& line :
-                 split(read_file("/proc/" + entry.name + "/status"), "\n")) {
-                const auto words = split_words(line);
-                if (words.size() < 2) continue;
-                if (words[0] == "Name:") process.program = words[1];
-                if (words[0] == "State:") ended = words[1] == "Z" || words[1] == "X";
-                if (words[0] != "Uid:") continue;
-                process.user = uid_t(parse_int(words[1]).value_or(0));
-                belongs = users.contains(process.user);
-                break;
-            }
-            if (belongs && !ended) found.push_back(process);
-        } catch (const OsError&) {
-            // It has just ended.
-        }
-    }
-    return found;
-}
-
 // Throws when somebody works as one of these accounts.
 void refuse_while_in_use(const std::vector<const FtpAccount*>& accounts, bool but_jobs = false) {
     std::set<uid_t> users;
@@ -98,6 +55,12 @@ void refuse_while_in_use(const std::vector<const FtpAccount*>& accounts, bool bu
         throw AccountError(At::user, format("user %s is signed in (%s, process %d)",
                                             (*account)->name, process.program, process.id));
     }
+}
+
+// What an account has on a disk that is away would stay its number's, and somebody else gets that one
+// day.
+void refuse_while_away(const FtpAccount& account) {
+    if (is_away(account.real_home)) throw AccountError(At::user, "its disk is missing");
 }
 
 // --- Unix users ---
@@ -290,6 +253,7 @@ void AccountChanges::create(const std::string& name, const std::string& password
 
 void AccountChanges::move(const FtpAccount& account, const std::string& path) {
     refuse_while_in_use({&account});
+    refuse_while_away(account);
     const Home home = prepare_home(path, account.name);
     const RunResult result = run({"usermod", "-d", path, account.name});
     if (!result.ok()) {
@@ -325,6 +289,7 @@ void AccountChanges::remove(const std::vector<std::string>& names,
     for (const std::string& name : names)
         if (const FtpAccount* account = owners.account(name); account && account->has_unix_user)
             accounts.push_back(account);
+    for (const FtpAccount* account : accounts) refuse_while_away(*account);
     refuse_while_in_use(accounts, bool(end_jobs));
     if (end_jobs) end_jobs();
 

@@ -49,20 +49,15 @@ std::string safe_storage_path(const std::string& folder, const std::string& root
 }
 
 void refuse_private_area(const std::string& path) {
-    if (path == STORAGE_ROOT || !is_within(path, STORAGE_ROOT)) return;
-    std::string_view below = std::string_view(path).substr(STORAGE_ROOT.size());
-    while (below.starts_with('/')) below.remove_prefix(1);
-    auto first = below.substr(0, below.find('/'));
-    if (is_system_entry(first) || is_vault_name(first)) throw ValueError("path is not accessible");
+    const std::string top = top_of(path);
+    if (is_system_entry(top) || is_vault_name(top)) throw ValueError("path is not accessible");
 }
 
-bool is_of_former_tenant(const std::string& path, int64_t made) {
-    for (std::string at = path; at.size() > STORAGE_ROOT.size(); at = parent_path(at))
-        if (parent_path(at) == STORAGE_ROOT) {
-            const json created = accounts::user_value(base_name(at), "created");
-            return created.is_number() && made <= int_of(created);
-        }
-    return false;
+std::string top_of(const std::string& path) {
+    if (path == STORAGE_ROOT || !is_within(path, STORAGE_ROOT)) return "";
+    std::string_view below = std::string_view(path).substr(STORAGE_ROOT.size());
+    while (below.starts_with('/')) below.remove_prefix(1);
+    return std::string(below.substr(0, below.find('/')));
 }
 
 bool is_system_entry(std::string_view name) {

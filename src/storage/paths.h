@@ -21,8 +21,8 @@ std::string safe_storage_path(const std::string& folder, const std::string& root
 
 // Refuses the panel's own folders and the vaults at the top of the storage, for everybody.
 void refuse_private_area(const std::string& path);
-// Whether a link made at that time opens files of an earlier tenant of the name whose home this is.
-bool is_of_former_tenant(const std::string& path, int64_t made);
+// The entry of the storage root in which a path lies, "alice" of ".../alice/docs/a"; "" for none.
+std::string top_of(const std::string& path);
 bool is_system_entry(std::string_view name);  // of the storage root
 
 }  // namespace zarn::storage

@@ -12,7 +12,6 @@
 
 #include "accounts/users.h"
 #include "core/constants.h"
-#include "core/db.h"
 #include "core/show.h"
 #include "platform/clock.h"
 #include "platform/files.h"
@@ -109,10 +108,33 @@ void restore_within_grace(const std::string& tenant) {
         tenant);
 }
 
+bool is_still_over(const std::string& tenant) {
+    const uint64_t quota = user_quota_bytes(tenant);
+    return quota && (is_away(join_path(STORAGE_ROOT, tenant)) ||  // then nobody knows
+                     usage_of_user(tenant, Age::lately).bytes > quota);
+}
+
+// Takes those off the list of the notice who are under their quota by now.
+void shorten_vault_notice() {
+    const json listed = CONFIG.get("quota_vault_notice");
+    if (!listed.is_array()) return;
+    std::set<std::string> settled;
+    for (const json& name : listed.get_array())
+        if (!is_still_over(text_of(name))) settled.insert(text_of(name));
+    if (settled.empty()) return;
+    CONFIG.update([&](json_object& all) {  // others may have joined the list meanwhile
+        json_array rest;
+        if (const auto list = member(all, "quota_vault_notice").if_array())
+            for (const json& name : *list)
+                if (!settled.contains(text_of(name))) rest.push_back(name);
+        all["quota_vault_notice"] = rest;
+    });
+    save_config();
+}
+
 void run_sweeper() {
-    constexpr double AN_HOUR = 3600, A_DAY = 86400;
     constexpr int REST = 10;  // times as long as it worked: the disks are there for the backups
-    double maintained = steady_now(), compacted = maintained, worked = 0;
+    double worked = 0;
     for (;;) {
         std::this_thread::sleep_for(
             std::chrono::duration<double>(std::max<double>(QUOTA_SWEEP_SECS, REST * worked)));
@@ -120,11 +142,6 @@ void run_sweeper() {
         try {
             sweep_quotas();
             worked = steady_now() - started;
-            if (started - maintained < AN_HOUR) continue;
-            maintained = started;
-            const bool compact = started - compacted >= A_DAY;
-            if (compact) compacted = started;
-            db_maintenance(compact);
         } catch (...) {
             log_exception("quota sweeper loop error");
         }
@@ -285,41 +302,20 @@ void sweep_quotas() {
             log_exception("quota sweep failed for tenant=%s", tenant);
         }
     }
+    shorten_vault_notice();
 }
 
 void start_quota_sweeper() {
-    try {
-        db_maintenance();
-    } catch (...) {
-        log_exception("startup db maintenance failed");
-    }
     start_thread("quota-sweeper", run_sweeper);
 }
 
 std::vector<std::string> quota_vault_alert() {
+    std::vector<std::string> over;
     const json listed = CONFIG.get("quota_vault_notice");
-    if (!listed.is_array()) return {};
-    std::vector<std::string> kept;
-    std::set<std::string> settled;
-    for (const json& name : listed.get_array()) {
-        const std::string tenant = text_of(name);
-        const uint64_t quota = user_quota_bytes(tenant);
-        const bool away = is_away(join_path(STORAGE_ROOT, tenant));  // then nobody knows
-        if (quota && (away || usage_of_user(tenant, Age::lately).bytes > quota))
-            kept.push_back(tenant);
-        else
-            settled.insert(tenant);
-    }
-    if (settled.empty()) return kept;
-    CONFIG.update([&](json_object& all) {  // others may have joined the list meanwhile
-        json_array rest;
-        if (const auto list = member(all, "quota_vault_notice").if_array())
-            for (const json& name : *list)
-                if (!settled.contains(text_of(name))) rest.push_back(name);
-        all["quota_vault_notice"] = rest;
-    });
-    save_config();
-    return kept;
+    if (!listed.is_array()) return over;
+    for (const json& name : listed.get_array())
+        if (is_still_over(text_of(name))) over.push_back(text_of(name));
+    return over;
 }
 
 }  // namespace zarn::storage

@@ -28,7 +28,7 @@ bool take_turn(const std::string& key) {
     });
 }
 
-void give_turn_back(const std::string& key) {
+void forget_turn(const std::string& key) {
     CONFIG.update([&](json_object& settings) {
         if (json* times = settings.if_contains("quota_mail_at"); times && times->is_object())
             remove_member(times->get_object(), key);
@@ -68,7 +68,7 @@ void send(const std::string& tenant, const std::string& email, bool suspended,
         accounts::branded_email(message.heading, message.paragraphs,
                                 accounts::MailButton{"Sign in", accounts::mail_url("login")});
     const accounts::MailResult result = accounts::send_mail(email, message.subject, body);
-    if (!result.ok) give_turn_back(key);
+    if (!result.ok) forget_turn(key);
     log_info("quota mail to %s (%s): %s", tenant, suspended ? "suspended" : "restored",
              result.detail);
 }
@@ -78,6 +78,10 @@ void send(const std::string& tenant, const std::string& email, bool suspended,
 std::string quota_line(const QuotaStatus& status, const std::string& lang) {
     if (status.cap == 0) return "";
     return fill(t_in("ftp_susp_usage", lang), {{"used", status.used_h}, {"cap", status.cap_h}});
+}
+
+void delete_all_of(const std::string& tenant) {
+    for (const char* kind : {"|susp", "|rest"}) forget_turn(tenant + kind);
 }
 
 void notify_quota(const std::string& tenant, bool suspended) {

@@ -192,11 +192,31 @@ uint64_t dir_size(const std::string& folder) {
     return usage_of(folder, Age::now).bytes;
 }
 
+std::vector<Usage> usage_of_users(const std::vector<std::string>& users, Age age) {
+    std::vector<std::string> folders;
+    std::vector<size_t> whose;
+    const auto add = [&](size_t user, const std::string& folder) {
+        folders.push_back(folder);
+        whose.push_back(user);
+    };
+    for (size_t i = 0; i < users.size(); i++) {
+        if (users[i].empty()) throw ValueError("no user, no storage");
+        add(i, join_path(STORAGE_ROOT, users[i]));
+        if (!is_former_vault(users[i])) add(i, vault_dir_for(users[i]));
+    }
+    const std::vector<Usage> parts = usage_of(folders, age);
+    std::vector<Usage> result(users.size());
+    for (size_t i = 0; i < parts.size(); i++) {
+        Usage& sum = result[whose[i]];
+        sum.bytes += parts[i].bytes;
+        sum.files += parts[i].files;
+        sum.unsure += parts[i].unsure;
+    }
+    return result;
+}
+
 Usage usage_of_user(const std::string& user, Age age) {
-    if (user.empty()) throw ValueError("no user, no storage");
-    const auto parts = usage_of({join_path(STORAGE_ROOT, user), vault_dir_for(user)}, age);
-    return {parts[0].bytes + parts[1].bytes, parts[0].files + parts[1].files,
-            parts[0].unsure + parts[1].unsure};
+    return usage_of_users({user}, age)[0];
 }
 
 void expect_questions(const std::vector<std::string>& folders) {

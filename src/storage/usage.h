@@ -38,6 +38,7 @@ std::vector<Usage> usage_of(const std::vector<std::string>& folders, Age age);
 Usage usage_of(const std::string& folder, Age age);
 uint64_t dir_size(const std::string& folder);  // bytes, counted now
 // Home and vault, without the copies that a change of its passphrase makes. ValueError for "".
+std::vector<Usage> usage_of_users(const std::vector<std::string>& users, Age age);
 Usage usage_of_user(const std::string& user, Age age);
 
 // Pages will ask for these: whoever goes through a folder above them measures them too.

@@ -1,10 +1,24 @@
 #include "storage/vault_names.h"
 
+#include <algorithm>
+
+#include "accounts/users.h"
 #include "core/constants.h"
 #include "core/settings.h"
 #include "platform/files.h"
+#include "platform/text.h"
+#include "storage/usage.h"
 
 namespace zarn::storage {
+namespace {
+
+bool is_retired(std::string_view username) {
+    const json names = CONFIG.get("vaults_retired");
+    const auto list = names.if_array();
+    return list && std::ranges::find(*list, json(username)) != list->end();
+}
+
+}  // namespace
 
 std::string vault_dir_for(std::string_view username) {
     std::string name = username.empty() ? std::string(1, '\0') : std::string(username);
@@ -13,13 +27,34 @@ std::string vault_dir_for(std::string_view username) {
 
 bool is_vault_name(std::string_view name) {
     if (!name.ends_with(VAULT_SUFFIX)) return false;
-    auto owner = name.substr(0, name.size() - std::string_view(VAULT_SUFFIX).size());
-    auto settings = CONFIG.snapshot();
-    if (auto users = member(*settings, "web_users").if_object(); users && users->contains(owner))
-        return true;
-    auto retired = member(*settings, "vaults_retired").if_array();
-    return retired && std::any_of(retired->begin(), retired->end(),
-                                  [&](const json& item) { return text_of(item) == owner; });
+    const auto owner = name.substr(0, name.size() - std::string_view(VAULT_SUFFIX).size());
+    return accounts::is_web_user(owner) || is_retired(owner);
+}
+
+void retire_vault(json_object& settings, const std::string& username) {
+    json_array names;
+    if (const auto old = member(settings, "vaults_retired").if_array()) names = *old;
+    if (std::ranges::find(names, json(username)) == names.end()) names.push_back(json(username));
+    std::sort(names.begin(), names.end(),
+              [](const json& a, const json& b) { return text_of(a) < text_of(b); });
+    settings["vaults_retired"] = std::move(names);
+}
+
+bool is_former_vault(std::string_view username) {
+    return is_retired(username) && !truthy(accounts::user_value(username, "vault"));
+}
+
+void set_former_vault_aside(const std::string& username) {
+    const std::string former = vault_dir_for(username);
+    if (!is_former_vault(username) || !lstat_of(former)) return;
+    for (int number = 1;; number++) {
+        const std::string name = format("%s.%d", username, number);  // no user can be called that
+        if (lstat_of(vault_dir_for(name))) continue;
+        CONFIG.update([&](json_object& all) { retire_vault(all, name); });
+        save_config();  // first: nobody may see what lies there
+        if (!move_to(former, vault_dir_for(name))) continue;
+        return count_moved(former, vault_dir_for(name));
+    }
 }
 
 std::string copy_of(const std::string& path) {

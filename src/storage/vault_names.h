@@ -6,6 +6,8 @@
 #include <string>
 #include <string_view>
 
+#include "platform/json.h"
+
 namespace zarn::storage {
 
 constexpr const char* VAULT_SUFFIX = ".vault";
@@ -15,6 +17,12 @@ std::string vault_dir_for(std::string_view username);
 
 // Whether an entry of the storage root is a vault: of a web user, or of a tenant who is gone.
 bool is_vault_name(std::string_view name);
+
+// A tenant's vault can outlive him. Nobody can open it any more, so it stays hidden, counts for nobody,
+// and the next tenant of that name gets an empty one beside it.
+void retire_vault(json_object& settings, const std::string& username);
+bool is_former_vault(std::string_view username);  // what lies in the place of his own
+void set_former_vault_aside(const std::string& username);
 
 // While a vault gets another passphrase, each file has a copy beside it. Those are no files that
 // its owner stored, and must not use up his quota.

@@ -16,7 +16,6 @@
 #include "storage/ownership.h"
 #include "storage/quota.h"
 #include "storage/usage.h"
-#include "storage/vault_names.h"
 #include "update/repairs.h"
 
 namespace zarn::update {
@@ -29,21 +28,19 @@ struct OverQuota {
 
 // Those whose home alone fits their quota, but not together with their vault.
 std::vector<OverQuota> over_by_their_vault() {
-    std::vector<std::pair<std::string, uint64_t>> limited;
-    std::vector<std::string> folders;
+    std::vector<std::string> tenants, homes;
     for (const std::string& tenant : accounts::tenant_names()) {
-        const uint64_t cap = storage::user_quota_bytes(tenant);
-        if (!cap) continue;
-        limited.emplace_back(tenant, cap);
-        folders.push_back(join_path(STORAGE_ROOT, tenant));
-        folders.push_back(storage::vault_dir_for(tenant));
+        if (!storage::user_quota_bytes(tenant)) continue;
+        tenants.push_back(tenant);
+        homes.push_back(join_path(STORAGE_ROOT, tenant));
     }
-    const auto sizes = storage::usage_of(folders, storage::Age::now);
+    const auto in_all = storage::usage_of_users(tenants, storage::Age::now),
+               at_home = storage::usage_of(homes, storage::Age::now);
     std::vector<OverQuota> found;
-    for (size_t i = 0; i < limited.size(); i++) {
-        const auto& [tenant, cap] = limited[i];
-        const uint64_t home = sizes[2 * i].bytes, vault = sizes[2 * i + 1].bytes;
-        if (home <= cap && cap < home + vault) found.push_back({tenant, vault, cap});
+    for (size_t i = 0; i < tenants.size(); i++) {
+        const uint64_t cap = storage::user_quota_bytes(tenants[i]), home = at_home[i].bytes;
+        if (home <= cap && cap < in_all[i].bytes)
+            found.push_back({tenants[i], in_all[i].bytes - home, cap});
     }
     return found;
 }
@@ -54,11 +51,8 @@ void grant_grace(const std::vector<OverQuota>& tenants, int days) {
         json_array names;
         for (const OverQuota& one : tenants) {
             names.push_back(json(one.tenant));
-            json* users = all.if_contains("web_users");
-            json* record =
-                users && users->is_object() ? users->get_object().if_contains(one.tenant) : nullptr;
-            if (days && record && record->is_object())
-                record->get_object()["quota_grace_until"] = until;
+            if (json_object* record = accounts::record_in(all, one.tenant); days && record)
+                (*record)["quota_grace_until"] = until;
         }
         all["quota_vault_notice"] = names;
     });

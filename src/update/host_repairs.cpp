@@ -1,5 +1,6 @@
 // Brings the host's side of the panel up to date: the companions, the modes of files that arrive
 // over FTP, and how much memory the panel may take.
+#include <algorithm>
 #include <functional>
 
 #include "core/constants.h"
@@ -100,23 +101,41 @@ void limit_memory() {
     log_warning("repair: applied MemoryMax to quenlo.service");
 }
 
-// A whole office of backup clients sits behind one address; the service allows 50 by itself.
-void lift_limit_per_address() {
-    const bool changed = change_ftp_settings([](Lines& lines) {
-        for (const std::string& line : lines)
-            if (line.starts_with("max_per_ip=")) return false;  // somebody has chosen one
-        lines.insert(lines.end() - (lines.back().empty() ? 1 : 0), "max_per_ip=0");
-        return true;
-    });
-    if (!changed) return;
-    run({"systemctl", "reload", "vsftpd"});  // backups go on meanwhile
-    log_warning("repair: vsftpd max_per_ip -> 0");
+// Where the FTP service is given its own view of the host. Packages bring that file, and updates from
+// the panel don't.
+void renew_ftp_unit() {
+    const std::string text = read_file(join_path(INSTALL_DIR, "deploy/vsftpd-sessions.conf"));
+    const std::string place = "/systemd/system/vsftpd.service.d";
+    const std::string packaged = "/lib" + place + "/zarnstorage.conf";
+    if (is_file(packaged) && read_file(packaged) == text) return;
+    make_folders("/etc" + place);
+    replace_file("/etc" + place + "/zarnstorage.conf", text);
 }
 
 }  // namespace
 
+std::string repair_ftp_sessions() {
+    change_ftp_settings([](Lines& lines) {
+        const auto add = [&](const std::string& line) {
+            const std::string key = line.substr(0, line.find('=') + 1);
+            for (const std::string& each : lines)
+                if (each.starts_with(key)) return;  // somebody has chosen it
+            lines.insert(lines.end() - (lines.back().empty() ? 1 : 0), line);
+        };
+        // Without a limit one stranger took all places; the service's own is 50, and a whole office
+        // of backup clients sits behind one address.
+        std::ranges::replace(lines, "max_per_ip=0", "max_per_ip=300");
+        add("max_per_ip=300");
+        add("chmod_enable=NO");
+        return true;
+    });
+    renew_ftp_unit();
+    run({"systemctl", "daemon-reload"});
+    run({"systemctl", "try-restart", "vsftpd"});  // backups go on meanwhile
+    return "";
+}
+
 std::string repair_room_for_clients() {
-    lift_limit_per_address();
     if (!is_folder("/etc/apache2/conf-enabled")) return "";
     const std::string script = join_path(INSTALL_DIR, "deploy/apache/apply-web-redirects.sh");
     const RunResult applied = run({"bash", script}, {.timeout = seconds(180)});

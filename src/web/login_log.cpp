@@ -104,7 +104,7 @@ void log_event(const std::string& user, const std::string& ip, const std::string
     }
 }
 
-void forget_logins(const std::string& user) {
+void delete_all_of(const std::string& user) {
     db([&](Db& d) { d.run("DELETE FROM login_log WHERE user = ?", user); });
 }
 

@@ -16,7 +16,7 @@ bool is_local_ip(std::string_view address);
 
 void record_login(const std::string& user);
 void log_event(const std::string& user, const std::string& ip, const std::string& kind);
-void forget_logins(const std::string& user);
+void delete_all_of(const std::string& user);
 json_array load_login_log();  // oldest first: user ts ip device ua kind
 
 }  // namespace zarn::web

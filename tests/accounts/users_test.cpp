@@ -63,7 +63,7 @@ TEST_F(WebUsers, ResetTokensWorkOnceAndSideBySide) {
     EXPECT_EQ(pop_reset_token(first), std::nullopt);
     EXPECT_EQ(pop_reset_token(second), "alice");
     const std::string dropped = make_reset_token("alice"), other = make_reset_token("zoe");
-    drop_reset_tokens("alice");
+    delete_all_of("alice");
     EXPECT_EQ(reset_token_user(dropped), std::nullopt);
     EXPECT_EQ(reset_token_user(other), "zoe");
 

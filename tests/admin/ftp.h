@@ -2,11 +2,14 @@
 #pragma once
 
 #include <gtest/gtest.h>
+#include <netinet/in.h>
 #include <signal.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <thread>
 
+#include "admin/fixture.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/process.h"
@@ -41,6 +44,44 @@ class FtpService {
     std::thread thread_;
 };
 
+// A session that goes command by command and stays where it is.
+class FtpSession {
+  public:
+    FtpSession(const std::string& account, const std::string& password) {
+        EXPECT_EQ(reply().substr(0, 3), "220");
+        say("USER " + account);
+        EXPECT_EQ(say("PASS " + password).substr(0, 3), "230");
+    }
+    FtpSession() {}  // of somebody who doesn't sign in
+    // The reply, or "" where the service has ended the session.
+    std::string say(const std::string& command) {
+        const std::string line = command + "\r\n";
+        ::send(line_.get(), line.data(), line.size(), MSG_NOSIGNAL);
+        return reply();
+    }
+    std::string reply() {
+        std::string line;
+        for (char letter; ::recv(line_.get(), &letter, 1, 0) == 1 && letter != '\n';)
+            line += letter;
+        return trim(line);
+    }
+
+  private:
+    static Fd connect() {
+        const sockaddr_in service{
+            .sin_family = AF_INET, .sin_port = htons(2121), .sin_addr = {htonl(INADDR_LOOPBACK)}};
+        for (const double end = steady_now() + 10;;) {  // it may have been started just now
+            Fd line(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+            if (::connect(line.get(), reinterpret_cast<const sockaddr*>(&service),
+                          sizeof service) == 0)
+                return line;
+            if (steady_now() > end) throw_errno("connect");
+            ::usleep(20'000);
+        }
+    }
+    const Fd line_ = connect();
+};
+
 // Sends a file of 3 MB to "backup" in a few seconds.
 class SlowBackup {
   public:
@@ -50,9 +91,7 @@ class SlowBackup {
             result_ = FtpService::session(account, password,
                                           "set net:limit-rate 500000; put " + (folder_ / "backup"));
         });
-        for (const double end = steady_now() + 20; steady_now() < end && !exists(home + "/backup");)
-            ::usleep(20'000);
-        EXPECT_TRUE(exists(home + "/backup"));
+        EXPECT_TRUE(appears(home + "/backup"));
     }
     ~SlowBackup() { wait(); }
     RunResult wait() {

@@ -3,6 +3,7 @@
 
 #include <thread>
 
+#include "admin/fixture.h"
 #include "core/db.h"
 #include "platform/clock.h"
 #include "platform/files.h"
@@ -21,7 +22,7 @@ using testing::Panel;
 
 struct Tenants : ::testing::Test {
     MailServer mail;
-    Panel panel{{{"smtp", mail.settings()}}};
+    Panel panel{{{"smtp", mail.settings()}, {"upload_links_enabled", true}}};
     Client admin = panel.signed_in("admin");
 
     std::string at(const std::string& path) const { return join_path(panel.storage, path); }
@@ -116,6 +117,11 @@ TEST_F(Tenants, StoreNothingBesideAMissingDisk) {
                   .status,
               503);
     EXPECT_TRUE(admin.get("/").has("<b>" + at("datastore1") + "</b>"));
+    EXPECT_EQ(
+        erase("alice", "1"),
+        "Tenant 'alice' was not deleted, its data is still there: its disk is missing. Connect "
+        "it, or delete the tenant and keep the data.");
+    EXPECT_EQ(panel.signed_in("alice").get("/").status, 200);
     EXPECT_TRUE(list_folder(at("datastore1")).empty());
     EXPECT_FALSE(exists(at("alice")) || exists(at("alice.vault")));
     run({"mv", at("away"), at("alice")});
@@ -187,6 +193,52 @@ TEST_F(Tenants, AReturningNameOpensNothingOfTheFormerOne) {
     EXPECT_GT(std::abs(int_of(record("acme").at("sess_epoch")) - epoch), 1000);
 }
 
+TEST_F(Tenants, KeepTheirLinksWhenTheClockIsSetBack) {
+    add("acme");
+    replace_file(at("acme/backup"), "x");
+    panel.kill();
+    Db(panel.data + "/app.db")
+        .script(
+            "UPDATE users SET extra = json_set(extra, '$.created', 9e9) WHERE username = 'acme'");
+    panel.start();
+    const json made =
+        panel.signed_in("acme").post("/link", {{"path", storage::path_token("backup")}}).as_json();
+    const std::string url = text_of(member(made, "url"));
+    EXPECT_EQ(panel.client().get(url.substr(url.find("/dl/"))).status, 200);
+}
+
+// Nobody can open that vault any more: its passphrase went with its tenant.
+TEST_F(Tenants, HaveNothingOfAFormerVaultOrOfLinksIntoAFormerHome) {
+    add("acme");
+    Client former = panel.signed_in("acme");
+    const Values words{{"pass", "the former one"}, {"pass2", "the former one"}};
+    former.post("/vault/create", words);
+    run({"truncate", "-s", "2G", at("acme.vault/old")});
+    const json drop = admin.post("/uplink", {{"dir", storage::path_token("acme")}}).as_json();
+    const std::string url = text_of(member(drop, "url")), link = url.substr(url.find("/up/"));
+    EXPECT_TRUE(panel.client().upload(link, {{"a", "x"}}).has("true"));
+    erase("acme", "0");
+    EXPECT_TRUE(panel.client().upload(link, {{"b", "x"}}).has("true"))
+        << "it is his own folder now";
+    remove_tree(at("acme"));
+    add("acme", "1");
+    EXPECT_FALSE(panel.client().upload(link, {{"c", "x"}}).has("true"));
+    EXPECT_TRUE(list_folder(at("acme")).empty());
+    Client tenant = panel.signed_in("acme");
+    EXPECT_FALSE(tenant.get("/").has("2.0 GB"));
+    EXPECT_FALSE(admin.get("/tenants").has("2.0 GB"));
+    EXPECT_FALSE(truthy(member(record("acme"), "ftp_suspended")));
+    EXPECT_EQ(tenant.said(tenant.post("/vault/create", words)), "Vault created and unlocked.");
+    EXPECT_FALSE(exists(at("acme.vault/old")));
+    EXPECT_TRUE(exists(at("acme.1.vault/old")));
+    EXPECT_FALSE(admin.get("/browse/").has("acme.1"));
+    EXPECT_FALSE(truthy(member(record("acme"), "ftp_suspended")));
+    // What an administrator kept stays until he deletes it himself.
+    erase("acme", "1");
+    EXPECT_TRUE(exists(at("acme.1.vault/old")));
+    EXPECT_FALSE(exists(at("acme.vault")));
+}
+
 TEST_F(Tenants, LeaveTheirDataUnlessToldOtherwise) {
     add("acme");
     make_folders(at("acme.vault"));
@@ -223,7 +275,7 @@ TEST_F(Tenants, MakeNothingNewDuringTheirDeletion) {
     replace_file(tool, "#!/bin/sh\ntouch " + mark + "\nsleep 1\nexec /usr/sbin/userdel \"$@\"\n",
                  0755);
     std::thread late([&] {
-        while (!exists(mark)) ::usleep(10'000);
+        EXPECT_TRUE(appears(mark));
         EXPECT_NE(tenant.post("/users/add", account("late")).location(), "/");
     });
     EXPECT_EQ(erase("acme", "1"),

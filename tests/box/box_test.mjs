@@ -3,8 +3,10 @@ import assert from "node:assert/strict";
 import { spawn, spawnSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, readFileSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import https from "node:https";
+import net from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { createInterface } from "node:readline";
 import { test } from "node:test";
 import tls from "node:tls";
 import { address, browser, firstSignIn, inside, install, newTenant, run, url } from "./box.mjs";
@@ -14,6 +16,23 @@ const work = mkdtempSync(join(tmpdir(), "box-"));
 // lftp speaks TLS when the server offers it; `tls` false insists on plain FTP.
 const ftp = (account, commands, tls = true) =>
   spawnSync("lftp", ["-u", account, "-e", `set ssl:verify-certificate no; set ftp:ssl-allow ${tls}; set net:max-retries 1; set net:timeout 10; ${commands}; exit`, `ftp://${address}`], { encoding: "utf8" });
+
+// A session in which one command follows another; each gives the reply's number.
+const ftpSession = async (account) => {
+  const line = net.connect(21, address), replies = createInterface({ input: line })[Symbol.asyncIterator]();
+  const reply = async () => {
+    for (;;) {
+      const { value = "" } = await replies.next();
+      if (!/^\d+-/.test(value)) return value.slice(0, 3);
+    }
+  };
+  const say = (command) => (line.write(`${command}\r\n`), reply());
+  await reply();
+  const [name, word] = account.split(",");
+  await say(`USER ${name}`);
+  assert.equal(await say(`PASS ${word}`), "230");
+  return { say, end: () => line.destroy() };
+};
 
 test("the appliance, from its package to a restored backup", async (t) => {
   inside("ln", "-sf", "/usr/share/zoneinfo/Europe/Bucharest", "/etc/localtime");
@@ -58,6 +77,38 @@ test("the appliance, from its package to a restored backup", async (t) => {
     await admin.waitForSelector("text=Plaintext FTP is now allowed");
     const stored = ftp(accounts.acme, `mirror -R ${work}/backup plain`, false);
     assert.equal(stored.status, 0, stored.stderr);
+  });
+  await t.test("an FTP session that gets out of its home finds nothing to change or to steal", async () => {
+    inside("systemctl", "stop", "quenlo");  // it would end the session
+    inside("mkdir", "-p", "/storage/.zarn-jobs/acme");
+    const { say, end } = await ftpSession(accounts.acme);
+    await say("MKD sub");
+    await say("CWD sub");
+    inside("mv", "/storage/acme/acme-nas/sub", "/storage/acme/out");
+    inside("sh", "-c", "mkdir /storage/datastore9 && mount -t tmpfs -o mode=777 later /storage/datastore9");
+    for (let i = 0; i < 9; i++) await say("CWD ..");
+    assert.equal(await say("SIZE etc/passwd"), "213", "it hasn't got out");
+    const told = {};
+    for (const command of ["CWD etc/quenlo", "CWD storage/.zarn-tmp", "CWD storage/.zarn-jobs", "CWD proc", "MKD run/lock/x", "MKD dev/shm/x",
+                           "MKD tmp/x", "MKD storage/datastore9/x"])
+      told[command] = await say(command);
+    end();
+    inside("systemctl", "start", "quenlo");
+    assert.deepEqual(told, { "CWD etc/quenlo": "550", "CWD storage/.zarn-tmp": "550", "CWD storage/.zarn-jobs": "550", "CWD proc": "550",
+                             "MKD run/lock/x": "550", "MKD dev/shm/x": "550", "MKD tmp/x": "257", "MKD storage/datastore9/x": "257" });
+    inside("sh", "-c", "! test -e /tmp/x && test -e /storage/datastore9/x && umount /storage/datastore9 && rmdir /storage/datastore9 /storage/acme/out");
+  });
+  await t.test("clients mirror, delete and fetch without an error", () => {
+    for (const commands of [`mirror -R ${work}/backup twice; rm twice/big`, `mirror -R --delete ${work}/restored/deep twice`, `mirror --delete twice ${work}/again`]) {
+      const said = ftp(accounts.acme, commands);
+      assert.deepEqual([said.status, said.stderr], [0, ""], commands);
+    }
+    run("diff", "-r", join(work, "backup/deep"), join(work, "again"));
+    const curl = (...words) =>
+      run("curl", "-sSk", "--ssl-reqd", "-u", accounts.acme.replace(",", ":"), ...words, `ftp://${address}/new/folder/big`);
+    curl("--ftp-create-dirs", "-T", join(work, "backup/big"));
+    curl("-o", join(work, "fetched"));
+    run("cmp", join(work, "fetched"), join(work, "backup/big"));
   });
   await t.test("a backup outlives a restart and an upgrade of the FTP service", async () => {
     for (const change of [["systemctl", "restart", "vsftpd"], ["apt-get", "install", "-y", "--reinstall", "vsftpd"]]) {

@@ -121,15 +121,24 @@ TEST_F(Repairs, BringTheHostUpToDate) {
     }
     EXPECT_EQ(read_file(VSFTPD_CONF), "local_umask=027");
     EXPECT_EQ(commands(), "systemctl daemon-reload\n") << "that ends a running backup";
-    payload("deploy/apache", "apply-web-redirects.sh", 0);
-    for (const auto& [had, has] : {std::pair{"listen=YES\n", "listen=YES\nmax_per_ip=0\n"},
-                                   {"max_per_ip=3\n", "max_per_ip=3\n"}}) {
-        replace_file(VSFTPD_CONF, had);
-        repair_room_for_clients();
-        EXPECT_EQ(read_file(VSFTPD_CONF), has);
-    }
     payload("deploy/watchdog/zarn-watchdog.dist", "zarn-watchdog", 3);
     EXPECT_THROW(repair_infra_refresh(), std::runtime_error);
+}
+
+TEST_F(Repairs, KeepFtpSessionsInTheirHomesAndLeaveRoomForOthers) {
+    const std::string unit = "/etc/systemd/system/vsftpd.service.d/zarnstorage.conf";
+    make_folders(folder / "deploy");
+    replace_file(folder / "deploy/vsftpd-sessions.conf", "[Service]\n");
+    for (const auto& [had, has] :
+         {std::pair{"listen=YES\n", "listen=YES\nmax_per_ip=300\nchmod_enable=NO\n"},
+          {"max_per_ip=0\nlisten=YES", "max_per_ip=300\nlisten=YES\nchmod_enable=NO"},
+          {"max_per_ip=3\nchmod_enable=YES\n", "max_per_ip=3\nchmod_enable=YES\n"}}) {
+        replace_file(VSFTPD_CONF, had);
+        repair_ftp_sessions();
+        EXPECT_EQ(read_file(VSFTPD_CONF), has);
+        EXPECT_EQ(commands(), "systemctl daemon-reload\nsystemctl try-restart vsftpd\n");
+    }
+    EXPECT_EQ(read_file(unit), "[Service]\n");
 }
 
 TEST_F(Repairs, GiveTenantsTimeWhoseVaultCountsNow) {

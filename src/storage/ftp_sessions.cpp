@@ -1,0 +1,123 @@
+#include "storage/ftp_sessions.h"
+
+#include <fcntl.h>
+#include <signal.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <thread>
+
+#include "core/constants.h"
+#include "platform/files.h"
+#include "platform/log.h"
+#include "platform/text.h"
+#include "platform/threads.h"
+
+namespace zarn::storage {
+namespace {
+
+// What "/proc" tells of a process that has just ended is an error.
+std::string status_of(const std::string& id) {
+    try {
+        return read_file("/proc/" + id + "/status");
+    } catch (const OsError&) {
+        return "";
+    }
+}
+
+bool is_same(const Fd& a, const Fd& b) {
+    struct stat first {
+    }, second{};
+    return ::fstat(a.get(), &first) == 0 && ::fstat(b.get(), &second) == 0 &&
+           first.st_dev == second.st_dev && first.st_ino == second.st_ino;
+}
+
+// Goes up from its working folder, as it could itself, and looks whether it meets its root. Mounts
+// and moves on the way are those that it would meet.
+bool is_stray(const Process& process) {
+    const auto open = [&](const char* which) {
+        return Fd(::open(format("/proc/%d/%s", process.id, which).c_str(), O_PATH | O_CLOEXEC));
+    };
+    const Fd root = open("root");
+    Fd at = open("cwd");
+    while (root && at && !is_same(at, root)) {
+        Fd above(::openat(at.get(), "..", O_PATH | O_CLOEXEC));
+        if (above && is_same(above, at)) return true;
+        at = std::move(above);
+    }
+    return false;  // also where nobody can tell: it has just ended, or gets no further up either
+}
+
+}  // namespace
+
+bool Process::is_job() const {  // its unit is named after the job account, whoever it runs as
+    try {
+        return read_file(format("/proc/%d/cgroup", id)).find(format("/%s-", JOB_USER)) !=
+               std::string::npos;
+    } catch (const OsError&) {
+        return false;
+    }
+}
+
+std::vector<Process> processes_of(const std::set<uid_t>& users) {
+    std::vector<Process> found;
+    for (const Entry& entry : list_folder("/proc")) {
+        const auto id = parse_int(entry.name);
+        const auto owner = id ? stat_of("/proc/" + entry.name) : std::nullopt;
+        if (!owner || !users.contains(owner->st_uid)) continue;
+        Process process{int(*id), owner->st_uid, ""};
+        bool ended = true;
+        for (const std::string& line : split(status_of(entry.name), "\n")) {
+            const auto words = split_words(line);
+            if (words.size() < 2) continue;
+            if (words[0] == "Name:") process.program = words[1];
+            if (words[0] == "State:") ended = words[1] == "Z" || words[1] == "X";
+        }
+        if (!ended) found.push_back(process);
+    }
+    return found;
+}
+
+std::string signed_in_around(const Owners& owners, const std::string& folder,
+                             const std::string& target) {
+    std::set<uid_t> left;
+    for (const FtpAccount& account : owners.accounts())
+        if (account.has_unix_user && is_within(folder, account.real_home) &&
+            !is_within(target, account.real_home))
+            left.insert(account.uid);
+    if (left.empty()) return "";
+    for (const Process& process : processes_of(left)) {
+        if (process.is_job()) continue;
+        for (const FtpAccount& account : owners.accounts())
+            if (account.has_unix_user && account.uid == process.user) return account.name;
+    }
+    return "";
+}
+
+void end_stray_sessions() {
+    std::set<uid_t> users;
+    const Owners owners;
+    for (const FtpAccount& account : owners.accounts())
+        if (account.has_unix_user) users.insert(account.uid);
+    if (users.empty()) return;
+    for (const Process& process : processes_of(users)) {
+        if (process.program != "vsftpd" || !is_stray(process)) continue;
+        ::kill(process.id, SIGKILL);
+        log_warning("ended an FTP session (process %d) whose folder lay outside its home",
+                    process.id);
+    }
+}
+
+void start_session_watch() {
+    start_thread("ftp-sessions", [] {
+        for (;; std::this_thread::sleep_for(std::chrono::seconds(5))) {
+            try {
+                end_stray_sessions();
+            } catch (...) {
+                log_exception("could not look at the FTP sessions");
+            }
+        }
+    });
+}
+
+}  // namespace zarn::storage

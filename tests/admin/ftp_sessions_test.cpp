@@ -1,0 +1,81 @@
+// An FTP session is kept in its account's home by the root that it has. It would be free as soon as
+// the folder in which it stands lies elsewhere: from there ".." leads up to the host's own root.
+#include "admin/fixture.h"
+#include "admin/ftp.h"
+#include "storage/path_tokens.h"
+
+namespace zarn::admin {
+namespace {
+
+using storage::path_token;
+
+struct Sessions : Admin {
+    const FtpService service;
+    void SetUp() override {
+        run({"chmod", "755", parent_path(panel.storage)});
+        add(alice, "laptop");
+    }
+    // Whether it reads files of the host by now.
+    static bool is_free(FtpSession& session) {
+        for (int i = 0; i < 9; i++) session.say("CWD ..");
+        return session.say("SIZE etc/passwd").starts_with("213");
+    }
+};
+
+TEST_F(Sessions, KeepTheFoldersOfTheirHomesInPlace) {
+    FtpSession session("laptop", PASSWORD);
+    session.say("MKD sub");
+    EXPECT_TRUE(session.say("CWD sub").starts_with("250"));
+    const auto move = [&](const char* how) {
+        const std::string folder = path_token("laptop/sub");
+        return alice.said(
+            alice.post(how, {{"path", folder}, {"srcs", folder}, {"dest", ""}, {"current", ""}}));
+    };
+    const std::string one = move("/folders/move"), many = move("/move");
+    EXPECT_FALSE(is_free(session)) << one << many;
+    EXPECT_EQ(one,
+              "FTP account 'laptop' is signed in and may be working in this folder. Move it when "
+              "the account has signed out.");
+    EXPECT_EQ(many, "Nothing moved — 1 item(s) could not be moved.");
+}
+
+// The one further up may rename what the one inside opens to him.
+TEST_F(Sessions, OfOneAccountOpenNoFolderToAnother) {
+    add(alice, "inner", "laptop/inner");
+    FtpSession session("inner", PASSWORD), outer("laptop", PASSWORD);
+    session.say("MKD sub");
+    session.say("CWD sub");
+    for (const char* folder : {"/", "/sub"}) session.say(std::string("SITE CHMOD 777 ") + folder);
+    outer.say("RNFR inner/sub");
+    EXPECT_FALSE(outer.say("RNTO sub").starts_with("250"));
+    EXPECT_FALSE(is_free(session));
+}
+
+// Whatever way there may be: by hand, or by a scheduled job.
+TEST_F(Sessions, EndWhereTheirFolderHasLeftTheHome) {
+    FtpSession stray("laptop", PASSWORD), other("laptop", PASSWORD);
+    for (FtpSession* session : {&stray, &other}) {
+        session->say("MKD sub");
+        session->say("CWD sub");
+    }
+    other.say("CWD ..");
+    run({"mv", at("alice/laptop/sub"), at("alice/sub")});
+    stray.reply();
+    EXPECT_EQ(stray.say("PWD"), "");
+    EXPECT_TRUE(other.say("PWD").starts_with("257"));
+}
+
+TEST_F(Sessions, LeaveRoomForOtherAddresses) {
+    std::vector<std::unique_ptr<FtpSession>> all;
+    std::string said;
+    while (all.size() < 301) {
+        all.push_back(std::make_unique<FtpSession>());
+        said = all.back()->reply();
+        if (!said.starts_with("220")) break;
+    }
+    EXPECT_EQ(all.size(), 301u);
+    EXPECT_TRUE(said.starts_with("421")) << said;
+}
+
+}  // namespace
+}  // namespace zarn::admin
