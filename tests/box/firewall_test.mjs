@@ -97,7 +97,10 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     };
     await ipv6(true, "IPv6 enabled on this box.");
     await ipv6(false, "IPv6 disabled on this box.");
+    inside("sh", "-c", "echo nameserver 10.77.0.99 >/etc/resolv.conf");  // nobody is there
+    const before = Date.now();
     inside("systemctl", "restart", "apache2");
+    assert.ok(Date.now() - before < 5e3, "it waits for the DNS");
     await ipv6(true, "IPv6 enabled on this box.");
     inside("ip", "addr", "replace", "fd77::2/64", "dev", "host0", "nodad");
     await until(guests, friends, 60);
@@ -117,7 +120,7 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     assert.match(certificate(), /box\.example/);
     assert.notEqual(certificate(), first);
     assert.equal(await status(`http://${address}/`, "--interface", stranger), "000");
-    assert.equal(inside("stat", "-c", "%a", "/etc/ssl/zarnstorage/key.pem").trim(), "640");
+    assert.equal(inside("stat", "-Lc", "%a", "/etc/ssl/zarnstorage/key.pem").trim(), "640");
     inside("systemctl", "is-active", "cron");
   });
   await t.test("guests reach links on the public port", async () => {
@@ -164,7 +167,6 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
       await until(() => status(`${url}/healthz`), "200", 20);
     }
     const secret = link.split("/").pop();
-    console.log(inside("sh", "-c", `tail -n 20 /var/log/apache2/error.log`));
     assert.equal(inside("sh", "-c", `grep -rhF -e '${secret}' /var/log/apache2 || true`), "");
   });
   await t.test("an update renews the site of an older release, and certificates that took port 80 for themselves", async () => {
@@ -184,6 +186,10 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     inside("apt-get", "purge", "-y", "zarnstorage");
     assert.equal(inside("sh", "-c", "find /etc -path /etc/quenlo -prune -o -name '*zarn*' -print").trim().split("\n")
       .filter((path) => /cron|apache|letsencrypt|hardening/.test(path)).join(), "");
+    // The certificate is still in use then. Installed again, the panel has it renewed.
+    install();
+    inside("test", "-e", "/etc/cron.d/zarnstorage-certbot");
+    assert.match(certificate(), /box\.example/);
   });
 });
 test.after(async () => {
