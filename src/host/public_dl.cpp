@@ -89,7 +89,10 @@ void install_site(const std::string& control) {
 
 void apply() {
     const std::string control = apache_control();
-    if (control.empty()) throw ValueError("Apache is not installed on this box.");
+    if (control.empty())
+        throw ValueError(
+            "Apache is not installed on this box. Links work all the same, at the address of the "
+            "panel.");
     if (public_dl_enabled())
         install_site(control);
     else if (remove_file(PUBLIC_DL_CONF))

@@ -84,7 +84,7 @@ TEST(NetworkCard, LinksToAnIPv6HostKeepItsBrackets) {
 }
 
 TEST(PublicPortCard, RefusesPortsOfTheBoxAndGoesBackWhenApacheDoesntFollow) {
-    make_folders("/etc/apache2/sites-enabled");
+    run({"rm", "-rf", "/etc/apache2"});
     Panel panel;
     Client admin = panel.signed_in("admin");
     const auto save = [&](const char* on, const std::string& port) {
@@ -101,6 +101,14 @@ TEST(PublicPortCard, RefusesPortsOfTheBoxAndGoesBackWhenApacheDoesntFollow) {
              {"40100", "port 40100 is in the passive-FTP range"}})
         EXPECT_EQ(save("on", port), "Port not allowed: " + why + ".");
 
+    const Values links{{"form", "upload_links"}, {"upload_links_enable", "on"}};
+    const std::string missing =
+        "Apache is not installed on this box. Links work all the same, at the address of the "
+        "panel.";
+    EXPECT_EQ(save("on", "8600"), "Could not apply the public link port: " + missing);
+    EXPECT_TRUE(admin.follow(admin.post("/settings", links)).has(missing));
+
+    make_folders("/etc/apache2/sites-enabled");
     const std::string site = "/etc/apache2/sites-enabled/zarn-public-dl.conf";
     panel.answer("apache2ctl", "exit 1");
     EXPECT_EQ(save("on", "8600"),
@@ -130,7 +138,6 @@ TEST(PublicPortCard, RefusesPortsOfTheBoxAndGoesBackWhenApacheDoesntFollow) {
     EXPECT_EQ(member(panel.settings(), "public_dl_port"), 8600);
     EXPECT_EQ(save("", "x"), "Public link port disabled on :8600.");
     EXPECT_FALSE(exists(site));
-    const Values links{{"form", "upload_links"}, {"upload_links_enable", "on"}};
     EXPECT_EQ(admin.said(admin.post("/settings", links)), "Upload links ENABLED (default 24 h).");
     EXPECT_TRUE(exists(site)) << "guests need the port";
     panel.kill();
