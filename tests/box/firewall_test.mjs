@@ -3,7 +3,7 @@
 import assert from "node:assert/strict";
 import { createServer } from "node:http";
 import { test } from "node:test";
-import { address, browser, firstSignIn, inside, insideLater, install, later, restart, run, status, until, url } from "./box.mjs";
+import { address, browser, firstSignIn, inside, insideLater, install, later, restart, run, signIn, status, until, url } from "./box.mjs";
 
 const friend = "10.77.0.1", stranger = "10.77.0.3", name = "box.example";
 // Who gets an answer from the panel: a friend and a stranger of each family.
@@ -86,6 +86,9 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     restart();
     strangersArrive();
     await until(guests, friends, 20);
+    // A container's clock began with its machine: the panel takes its users for long gone.
+    await page.context().clearCookies();
+    await signIn(page, "admin", "Mine-alone-2027");
   });
   await t.test("IPv6 that was off when the host started leads in as soon as it is switched on", async () => {
     const ipv6 = async (on, said) => {

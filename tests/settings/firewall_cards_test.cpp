@@ -34,6 +34,9 @@ TEST(FirewallCard, AppliesWhatIsValidAndKeepsWhatIsConfirmed) {
              {" , \n", "(empty)"}, {"10.0.0.1, 0.0.0.0/0 box\n::", "0.0.0.0/0, box, ::"}})
         EXPECT_EQ(admin.said(save(list)), "Not a valid IP/CIDR: " + bad);
 
+    const Values yesterday{
+        {"form", "firewall"},
+        {"seen", between(admin.get("/settings").body, "name=\"seen\" value=\"", "\"")}};
     const auto page = save("198.51.100.7/24, 2001:DB8::1");
     const std::string token = between(page.body, "encodeURIComponent(\"", "\"");
     ASSERT_EQ(token.size(), 22u) << page.body;
@@ -43,6 +46,8 @@ TEST(FirewallCard, AppliesWhatIsValidAndKeepsWhatIsConfirmed) {
     EXPECT_EQ(admin.get(confirm).as_json(), (json{{"ok", true}}));
     EXPECT_EQ(member(panel.settings(), "fw_allow"),
               (json{"198.51.100.0/24", "2001:db8::1/128", "203.0.113.9/32"}));
+    EXPECT_TRUE(admin.said(admin.post("/settings", yesterday))
+                    .starts_with("These settings have been changed since you opened the page."));
     EXPECT_TRUE(admin.get("/settings").has("filtered (allowlist active)"));
 
     run({"mount", "-t", "sysfs", "sysfs", "/sys"});  // with the interfaces of this network alone
