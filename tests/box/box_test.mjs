@@ -9,7 +9,7 @@ import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { test } from "node:test";
 import tls from "node:tls";
-import { address, browser, firstSignIn, inside, install, newTenant, run, url } from "./box.mjs";
+import { address, browser, firstSignIn, inside, install, newTenant, restart, run, url } from "./box.mjs";
 
 const work = mkdtempSync(join(tmpdir(), "box-"));
 
@@ -232,6 +232,19 @@ test("the appliance, from its package to a restored backup", async (t) => {
     assert.equal(ftp(accounts.acme, "ls", false).status, 0, "the settings still allow plain FTP");
     assert.equal(inside("systemctl", "show", "--value", "-p", "MemoryMax", "quenlo"), `${2 << 30 >>> 0}\n`);
     assert.notEqual(ftp("someone,secret-word", "ls").status, 0);
+  });
+  await t.test("a restart of the box lets a short transfer finish, and waits for nobody for long", async () => {
+    const [quick, stuck] = [3000000, 1000000].map((rate) =>
+      spawn("lftp", ["-u", accounts.acme, "-e", `set ssl:verify-certificate no; set net:max-retries 1; set net:limit-rate ${rate}; put ${work}/backup/big -o at-${rate}; exit`, `ftp://${address}`]));
+    const ended = new Promise((resolve) => quick.on("close", resolve));
+    await new Promise((resolve) => setTimeout(resolve, 3000));
+    stuck.kill("SIGSTOP");
+    const started = Date.now();
+    restart();
+    assert.ok(Date.now() - started < 60e3, `it took ${Date.now() - started} ms`);
+    stuck.kill("SIGKILL");
+    assert.equal(await ended, 0);
+    inside("cmp", "/storage/acme/acme-nas/at-3000000", "/storage/acme/acme-nas/backup/big");
   });
 });
 test.after(() => browser.close());
