@@ -152,6 +152,8 @@ for client in (lambda: requests.get('http://friend.example:9001'), lambda: param
     friends.forEach((friend) => friend.close());
     assert.equal(out, "True True True True True True True\n".repeat(2));
     assert.deepEqual([...reached].sort(), ports);
+    // Connections get none of FTP's by chance either.
+    assert.equal(inside("cat", "/proc/sys/net/ipv4/ip_local_reserved_ports").trim(), "40000-40100");
   });
   await t.test("two run at once, the third is told to wait", async () => {
     await start(rival, "second", "sleep 4001", { output: "— rival-nas" });
