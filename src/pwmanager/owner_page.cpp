@@ -30,13 +30,9 @@ std::string owner() {
     return session().text("user");
 }
 
-Response to_page() {
+Response to_page(const std::string& refusal = "") {
+    if (!refusal.empty()) flash(refusal, "err");
     return redirect(url_for("pw_manager"));
-}
-
-Response refused(const std::string& why) {
-    flash(why, "err");
-    return to_page();
 }
 
 // A drawing that fills its box; "" for a text that is too long.
@@ -99,9 +95,9 @@ bool has_vault(const std::string& account) {
 Response create_account() {
     const std::string name = lower(web::sent("pwm_user")), password = request().form().get("pw");
     if (!accounts::valid_username(name) || accounts::RESERVED_ACCOUNTS.contains(name))
-        return refused(
+        return to_page(
             "Choose a valid access username (letters, digits, _-; not a reserved name).");
-    if (const auto problem = accounts::password_policy_error(password)) return refused(*problem);
+    if (const auto problem = accounts::password_policy_error(password)) return to_page(*problem);
 
     const std::string hash = accounts::generate_password_hash(password);
     enum { created, taken, already_there };
@@ -114,7 +110,7 @@ Response create_account() {
               name, owner(), hash, now());
         return created;
     });
-    if (outcome == taken) return refused("That access username is already taken — pick another.");
+    if (outcome == taken) return to_page("That access username is already taken — pick another.");
     if (outcome == already_there) return to_page();
     log_info("pw-manager access created owner=%s pwm_user=%s", owner(), name);
     flash("Password-manager access created. Enter it in the extension.");
@@ -123,7 +119,7 @@ Response create_account() {
 
 Response change_password(const Account& account) {
     const std::string password = request().form().get("pw");
-    if (const auto problem = accounts::password_policy_error(password)) return refused(*problem);
+    if (const auto problem = accounts::password_policy_error(password)) return to_page(*problem);
     const std::string hash = accounts::generate_password_hash(password);
     db([&](Db& d) {
         d.run(
@@ -205,7 +201,7 @@ Response pw_2fa() {
         session().remove(PENDING);
     } else if (action == "confirm") {
         if (!totp_verify(pending, json(request().form().get("code"))))
-            return refused(
+            return to_page(
                 "That code didn't match. Check your authenticator's clock and try again.");
         set_totp(*account, pending);
         flash("Two-factor authentication is on — a code is now required to connect a browser.");

@@ -211,11 +211,6 @@ void read_form(Job& job) {
     if (!job.next_run || schedule_of(job) != schedule) job.next_run = next_run_after(job);
 }
 
-Response refused(const std::string& message, const std::string& page) {
-    flash(message, "err");
-    return redirect(page);
-}
-
 }  // namespace
 
 Response scheduler_new() {
@@ -233,19 +228,20 @@ Response scheduler_save() {
     const std::optional<int> most =
         accounts::is_admin() ? std::nullopt : std::optional(JOBS_PER_OWNER);
     if (id.empty() && most && int(jobs_for(user).size()) >= *most)
-        return refused(too_many, url_for("scheduler"));
+        return web::back(url_for("scheduler"), too_many);
 
     Job job = id.empty() ? Job{.owner = user, .created = now()} : job_or_404(id);
     try {
         read_form(job);
     } catch (const Refused& problem) {
-        return refused(problem.message, id.empty() ? url_for("scheduler_new")
-                                                   : url_for("scheduler_edit", {{"jid", id}}));
+        return web::back(
+            id.empty() ? url_for("scheduler_new") : url_for("scheduler_edit", {{"jid", id}}),
+            problem.message);
     }
     if (id.empty()) {
         job.id = base64url(random_bytes(9));
         // Counts again: other requests may have added some.
-        if (!job_add(job, most)) return refused(too_many, url_for("scheduler"));
+        if (!job_add(job, most)) return web::back(url_for("scheduler"), too_many);
     } else {
         job_update(job);
     }
