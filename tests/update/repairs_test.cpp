@@ -9,6 +9,7 @@
 #include <atomic>
 #include <future>
 
+#include "accounts/users.h"
 #include "core/constants.h"
 #include "core/db.h"
 #include "core/settings.h"
@@ -47,6 +48,14 @@ class Repairs : public ::testing::Test {
         return told;
     }
     static struct stat status(const std::string& path) { return lstat_of(path).value(); }
+    static std::string failure_of(std::string (*repair)()) {
+        try {
+            repair();
+            return "";
+        } catch (const std::runtime_error& error) {
+            return error.what();
+        }
+    }
 
     const TempFolder folder;
 };
@@ -85,12 +94,7 @@ TEST_F(Repairs, BringTheHostUpToDate) {
     make_folders(folder / "deploy");
     run({"cp", "deploy/install-companion", folder / "deploy"});
     payload("deploy/ntp/zarn-ntp-sync.dist", "zarn-ntp-sync", 2);
-    std::string failure;
-    try {
-        repair_infra_refresh();
-    } catch (const std::runtime_error& error) {
-        failure = error.what();
-    }
+    const std::string failure = failure_of(repair_infra_refresh);
     EXPECT_TRUE(failure.starts_with("the health watchdog: no payload found at ")) << failure;
     EXPECT_TRUE(is_file("/usr/local/sbin/zarn-ntp-sync"));
     EXPECT_EQ(read_file(VSFTPD_CONF), "# mine\nlocal_umask=027\nlocal_umask=0220\nlisten=YES");
@@ -157,14 +161,25 @@ TEST_F(Repairs, GiveTenantsTimeWhoseVaultCountsNow) {
     tenant("over", 1, GB + 1, 1);
     tenant("fits", 1, HALF, HALF);
     tenant("free", 0, GB, GB);
+    tenant("late", 1, GB, 1);
     CONFIG.update([&](json_object& all) {
         all = {{"web_users", users}, {"quota_grace_days", 7}, {"quota_vault_notice", "kept"}};
     });
-    repair_vault_quota_notice();
+    const auto grace = [](const char* name) {
+        return real_of(accounts::user_value(name, "quota_grace_until"));
+    };
+    replace_file(FSTAB, format("UUID=0 %s/late ext4 nofail 0 0\n", STORAGE_ROOT));
+    EXPECT_EQ(failure_of(repair_vault_quota_notice), "the disk is away of late");
     EXPECT_EQ(CONFIG.get("quota_vault_notice"), json({"full"}));
-    const json saved = CONFIG.get("web_users");
-    EXPECT_NEAR(real_of(member(member(saved, "full"), "quota_grace_until")), now() + 604800, 60);
-    EXPECT_TRUE(member(member(saved, "over"), "quota_grace_until").is_null());
+    const double until = grace("full");
+    EXPECT_NEAR(until, now() + 604800, 60);
+    EXPECT_EQ(grace("over"), 0);
+
+    remove_file(FSTAB);  // it is there at the next start
+    repair_vault_quota_notice();
+    EXPECT_EQ(CONFIG.get("quota_vault_notice"), json({"full", "late"}));
+    EXPECT_GT(grace("late"), until);
+    EXPECT_EQ(grace("full"), until);
 }
 
 TEST_F(Repairs, GiveBackWhatRootMadeInPeoplesHomes) {
@@ -183,6 +198,11 @@ TEST_F(Repairs, GiveBackWhatRootMadeInPeoplesHomes) {
         storage::userlist_add(name);
     }
     const auto id = [](const char* name) { return ::getpwnam(name)->pw_uid; };
+    replace_file(FSTAB, format("UUID=0 %s ext4 nofail 0 0\n", inner));
+    EXPECT_EQ(failure_of(repair_web_folder_owners), "the disk is away of carol-pc");
+    remove_file(FSTAB);
+    for (const std::string& file : {outer + "/a", inner + "/deep", inner + "/deep/b"})
+        run({"chown", "root:root", file});
     EXPECT_EQ(repair_web_folder_owners(), "re-owned 3 entries");
     EXPECT_EQ(status(outer + "/a").st_uid, id("carol-nas"));
     EXPECT_EQ(status(outer + "/a").st_mode & 07777, 0640u);
