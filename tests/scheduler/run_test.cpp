@@ -552,6 +552,19 @@ TEST_F(Runs, OnlyTheNewestOfEachJobStay) {
     EXPECT_EQ(job_runs(one)[1].out, "4");
 }
 
+TEST(Jobs, ListsHoldNoLongTexts) {
+    init_db();
+    const std::string long_text(1 << 20, '*');
+    job_add({.id = "long",
+             .owner = "long",
+             .script = long_text,
+             .sched_date = long_text,
+             .cron = long_text});
+    const Job job = jobs_for("long").at(0);
+    EXPECT_LT((job.script + job.sched_date + job.cron).size(), 1000u);
+    EXPECT_EQ(job_get("long")->script, long_text);
+}
+
 TEST(Jobs, TheLimitOfAnOwnerHoldsUnderParallelRequests) {
     init_db();
     std::vector<std::future<void>> requests;
