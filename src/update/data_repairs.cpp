@@ -1,7 +1,7 @@
-// Brings what older versions have stored up to the rules of this one.
+// Brings what older versions have stored up to the rules of this one. Each runs for good once, so it
+// waits for a start at which the disks are there: nothing to do isn't the same as nothing to see.
 #include <fcntl.h>
 
-#include <algorithm>
 #include <set>
 
 #include "accounts/users.h"
@@ -28,20 +28,14 @@ struct OverQuota {
     uint64_t vault, cap;
 };
 
-// What lies on a disk that is away has its turn at a later start.
-void require_all(const std::vector<std::string>& away) {
-    if (!away.empty()) throw std::runtime_error("the disk is away of " + join(away, ", "));
-}
-
-json_array told_about_their_vault(const json_object& all) {
-    const auto names = member(all, "quota_vault_notice").if_array();
-    return names ? *names : json_array();
-}
-
 // Those whose home alone fits their quota, but not together with their vault.
-std::vector<OverQuota> over_by_their_vault(const std::vector<std::string>& tenants) {
-    std::vector<std::string> homes;
-    for (const std::string& tenant : tenants) homes.push_back(join_path(STORAGE_ROOT, tenant));
+std::vector<OverQuota> over_by_their_vault() {
+    std::vector<std::string> tenants, homes;
+    for (const std::string& tenant : accounts::tenant_names()) {
+        if (!storage::user_quota_bytes(tenant)) continue;
+        tenants.push_back(tenant);
+        homes.push_back(join_path(STORAGE_ROOT, tenant));
+    }
     const auto in_all = storage::usage_of_users(tenants, storage::Age::now),
                at_home = storage::usage_of(homes, storage::Age::now);
     std::vector<OverQuota> found;
@@ -56,7 +50,7 @@ std::vector<OverQuota> over_by_their_vault(const std::vector<std::string>& tenan
 void grant_grace(const std::vector<OverQuota>& tenants, int days) {
     const double until = now() + days * 86400.0;
     CONFIG.update([&](json_object& all) {
-        json_array names = told_about_their_vault(all);
+        json_array names;
         for (const OverQuota& one : tenants) {
             names.push_back(json(one.tenant));
             if (json_object* record = accounts::record_in(all, one.tenant); days && record)
@@ -83,14 +77,9 @@ bool give_back(const storage::Owners& owners, const std::string& path, const Wal
 }  // namespace
 
 std::string repair_vault_quota_notice() {
+    storage::require_disk(STORAGE_ROOT);
     const int days = storage::quota_grace_days();
-    const json_array told = told_about_their_vault(*CONFIG.snapshot());
-    std::vector<std::string> there, away;
-    for (const std::string& tenant : accounts::tenant_names())
-        if (storage::user_quota_bytes(tenant) &&
-            std::ranges::find(told, json(tenant)) == told.end())
-            (storage::is_away(join_path(STORAGE_ROOT, tenant)) ? away : there).push_back(tenant);
-    const auto tenants = over_by_their_vault(there);
+    const auto tenants = over_by_their_vault();
     const std::string what_next = days ? format("FTP held enabled for %d day(s).", days)
                                        : "Their FTP is suspended until they are back under.";
     for (const auto& [tenant, vault, cap] : tenants)
@@ -99,11 +88,11 @@ std::string repair_vault_quota_notice() {
             "toward it. %s",
             tenant, human(double(cap)), human(double(vault)), what_next);
     if (!tenants.empty()) grant_grace(tenants, days);
-    require_all(away);
     return "";
 }
 
 std::string repair_tenant_groups() {
+    storage::require_disk(STORAGE_ROOT);
     storage::migrate_tenant_groups();
     return "";
 }
@@ -111,15 +100,17 @@ std::string repair_tenant_groups() {
 std::string repair_web_folder_owners() {
     const storage::Owners owners;
     std::set<std::string> homes;
-    std::vector<std::string> away;
     for (const auto& account : owners.accounts())  // others may live anywhere on the host
         if (account.has_unix_user && account.real_home != STORAGE_ROOT &&
-            is_within(account.real_home, STORAGE_ROOT)) {
+            is_within(account.real_home, STORAGE_ROOT))
             homes.insert(account.real_home);
-            if (storage::is_away(account.real_home)) away.push_back(account.name);
-        }
     int count = 0;
+    std::string away;
     for (const std::string& home : homes) {
+        if (storage::is_away(home)) {
+            away = home;
+            continue;
+        }
         walk_tree(home, false, [&](const WalkEntry& entry) {
             const std::string path = join_path(home, entry.path);
             if (homes.contains(path)) return false;  // another account's, whose turn comes
@@ -131,7 +122,7 @@ std::string repair_web_folder_owners() {
             return true;
         });
     }
-    require_all(away);
+    if (!away.empty()) throw OsError(ENOMEDIUM, away);
     return format("re-owned %d entries", count);
 }
 

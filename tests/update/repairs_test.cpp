@@ -9,7 +9,6 @@
 #include <atomic>
 #include <future>
 
-#include "accounts/users.h"
 #include "core/constants.h"
 #include "core/db.h"
 #include "core/settings.h"
@@ -48,14 +47,6 @@ class Repairs : public ::testing::Test {
         return told;
     }
     static struct stat status(const std::string& path) { return lstat_of(path).value(); }
-    static std::string failure_of(std::string (*repair)()) {
-        try {
-            repair();
-            return "";
-        } catch (const std::runtime_error& error) {
-            return error.what();
-        }
-    }
 
     const TempFolder folder;
 };
@@ -94,7 +85,12 @@ TEST_F(Repairs, BringTheHostUpToDate) {
     make_folders(folder / "deploy");
     run({"cp", "deploy/install-companion", folder / "deploy"});
     payload("deploy/ntp/zarn-ntp-sync.dist", "zarn-ntp-sync", 2);
-    const std::string failure = failure_of(repair_infra_refresh);
+    std::string failure;
+    try {
+        repair_infra_refresh();
+    } catch (const std::runtime_error& error) {
+        failure = error.what();
+    }
     EXPECT_TRUE(failure.starts_with("the health watchdog: no payload found at ")) << failure;
     EXPECT_TRUE(is_file("/usr/local/sbin/zarn-ntp-sync"));
     EXPECT_EQ(read_file(VSFTPD_CONF), "# mine\nlocal_umask=027\nlocal_umask=0220\nlisten=YES");
@@ -161,25 +157,17 @@ TEST_F(Repairs, GiveTenantsTimeWhoseVaultCountsNow) {
     tenant("over", 1, GB + 1, 1);
     tenant("fits", 1, HALF, HALF);
     tenant("free", 0, GB, GB);
-    tenant("late", 1, GB, 1);
     CONFIG.update([&](json_object& all) {
         all = {{"web_users", users}, {"quota_grace_days", 7}, {"quota_vault_notice", "kept"}};
     });
-    const auto grace = [](const char* name) {
-        return real_of(accounts::user_value(name, "quota_grace_until"));
-    };
-    replace_file(FSTAB, format("UUID=0 %s/late ext4 nofail 0 0\n", STORAGE_ROOT));
-    EXPECT_EQ(failure_of(repair_vault_quota_notice), "the disk is away of late");
-    EXPECT_EQ(CONFIG.get("quota_vault_notice"), json({"full"}));
-    const double until = grace("full");
-    EXPECT_NEAR(until, now() + 604800, 60);
-    EXPECT_EQ(grace("over"), 0);
-
-    remove_file(FSTAB);  // it is there at the next start
+    replace_file(FSTAB, format("UUID=0 %s ext4 nofail 0 0\n", STORAGE_ROOT));
+    EXPECT_THROW(repair_vault_quota_notice(), OsError) << "its disk comes later";
+    replace_file(FSTAB, "");
     repair_vault_quota_notice();
-    EXPECT_EQ(CONFIG.get("quota_vault_notice"), json({"full", "late"}));
-    EXPECT_GT(grace("late"), until);
-    EXPECT_EQ(grace("full"), until);
+    EXPECT_EQ(CONFIG.get("quota_vault_notice"), json({"full"}));
+    const json saved = CONFIG.get("web_users");
+    EXPECT_NEAR(real_of(member(member(saved, "full"), "quota_grace_until")), now() + 604800, 60);
+    EXPECT_TRUE(member(member(saved, "over"), "quota_grace_until").is_null());
 }
 
 TEST_F(Repairs, GiveBackWhatRootMadeInPeoplesHomes) {
@@ -199,11 +187,10 @@ TEST_F(Repairs, GiveBackWhatRootMadeInPeoplesHomes) {
     }
     const auto id = [](const char* name) { return ::getpwnam(name)->pw_uid; };
     replace_file(FSTAB, format("UUID=0 %s ext4 nofail 0 0\n", inner));
-    EXPECT_EQ(failure_of(repair_web_folder_owners), "the disk is away of carol-pc");
-    remove_file(FSTAB);
-    for (const std::string& file : {outer + "/a", inner + "/deep", inner + "/deep/b"})
-        run({"chown", "root:root", file});
-    EXPECT_EQ(repair_web_folder_owners(), "re-owned 3 entries");
+    EXPECT_THROW(repair_web_folder_owners(), OsError);
+    EXPECT_EQ(status(inner + "/deep/b").st_uid, 0u) << "what lies there isn't the account's";
+    replace_file(FSTAB, "");
+    EXPECT_EQ(repair_web_folder_owners(), "re-owned 2 entries");
     EXPECT_EQ(status(outer + "/a").st_uid, id("carol-nas"));
     EXPECT_EQ(status(outer + "/a").st_mode & 07777, 0640u);
     EXPECT_EQ(status(inner + "/deep/b").st_uid, id("carol-pc"));
