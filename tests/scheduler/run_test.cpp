@@ -213,6 +213,7 @@ TEST_F(Runs, EndAsTheirScriptsDo) {
     for (const auto& [script, status, code, err] : std::vector<Case>{
              {"echo 1 >a; echo oh >&2; exit 3", "exit-code", 3, "oh\n"},
              {"echo 1 >a; kill -KILL $$", "exit-code", 255, ""},
+             {"echo 1 >a; kill -TERM $$", "exit-code", 15, ""},
              {"echo 1 >a; sleep 60", "timeout", 1, ""},
          }) {
         const JobRun result = start(script);
