@@ -210,7 +210,7 @@ void execute(const Job& job, const RunAccount& account, const RunFolders& folder
              const std::optional<int64_t>& room, JobRun& result) {
     const Limits limits = job_limits();
     const std::string unit = unit_name(job.id, result.started);
-    if (const auto why = reason_to_end(job.id, unit); !why.empty()) throw std::runtime_error(why);
+    if (const auto why = announce_unit(job.id, unit); !why.empty()) throw std::runtime_error(why);
 
     const auto printed = std::make_shared<std::atomic<uint64_t>>(0);
     PrintedText out, err;
@@ -268,7 +268,7 @@ int carry_out(const Job& job, Trigger trigger, JobRun& result) {
              limits.timeout_s, limits.mem_mb, limits.cpu_pct);
     execute(job, account, work.folders, room, result);
 
-    if (const auto why = reason_to_end(job.id, ""); !why.empty()) {
+    if (const auto why = withdraw_unit(job.id); !why.empty()) {
         result.status = "error";
         add_line(result.err, "stopped: " + why);
     }

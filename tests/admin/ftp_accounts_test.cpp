@@ -65,7 +65,10 @@ TEST_F(Admin, AnAccountThatAFullDiskLeavesHalfMadeCanBeDeleted) {
     replace_file(add_tool, "#!/bin/sh\n/usr/sbin/useradd \"$@\"\necho full >&2; exit 16\n", 0755);
     EXPECT_EQ(add(alice, "laptop"), "useradd failed: full");
     EXPECT_EQ(entry("laptop"), "");
+    replace_file(add_tool, "#!/nowhere/sh\n", 0755);
+    EXPECT_TRUE(add(alice, "laptop").starts_with("useradd failed: "));
     EXPECT_EQ(storage::read_userlist().size(), 0u);
+    replace_file(add_tool, "#!/bin/sh\n/usr/sbin/useradd \"$@\"\necho full >&2; exit 16\n", 0755);
 
     replace_file(delete_tool, "#!/bin/sh\necho full >&2; exit 1\n", 0755);
     EXPECT_EQ(add(alice, "laptop"),

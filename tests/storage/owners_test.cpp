@@ -17,6 +17,7 @@
 #include "platform/router.h"
 #include "platform/text.h"
 #include "routes.h"
+#include "storage/datastores.h"
 #include "storage/groups.h"
 #include "storage/paths.h"
 #include "storage/quota.h"
@@ -324,6 +325,15 @@ TEST_F(Accounts, ADiskThatIsAwayEndsNoSuspension) {
     make_folders(STORAGE_ROOT);
     storage::sweep_quotas();
     EXPECT_TRUE(storage::tenant_quota_status("alice").suspended && is_locked("b1"));
+    // What lies below the mount point isn't hers.
+    make_folders(at("alice"));
+    replace_file(FSTAB, "UUID=0 " + STORAGE_ROOT + " ext4 nofail 0 0\n");
+    storage::sweep_quotas();
+    EXPECT_TRUE(storage::tenant_quota_status("alice").suspended && is_locked("b1"));
+    // A table that can't be read doesn't say that all disks are there.
+    replace_link(FSTAB, FSTAB);
+    EXPECT_THROW(storage::is_away(at("alice")), OsError);
+    remove_file(FSTAB);
     remove_tree(STORAGE_ROOT);
     ASSERT_EQ(rename(away.c_str(), STORAGE_ROOT.c_str()), 0);
 }
