@@ -8,7 +8,10 @@
 #include "core/constants.h"
 #include "core/show.h"
 #include "platform/files.h"
+#include "platform/folder.h"
+#include "platform/publish.h"
 #include "platform/text.h"
+#include "platform/tree.h"
 #include "storage/datastores.h"
 #include "storage/owners.h"
 #include "storage/ownership.h"
@@ -63,8 +66,8 @@ uint64_t size_of(const std::vector<Produced>& files) {
                                human(double(total)), human(double(free))));
 }
 
-Spool open_produced(const Fd& folder, const Produced& file) {
-    Spool spool{open_below(folder, join_path(file.folder, file.name), O_RDONLY | O_NONBLOCK)};
+Spool open_produced(const Folder& folder, const Produced& file) {
+    Spool spool{folder.open(join_path(file.folder, file.name), O_RDONLY | O_NONBLOCK)};
     struct stat status {};
     if (::fstat(spool.fd.get(), &status) != 0) throw_errno(file.name);
     if (!S_ISREG(status.st_mode)) throw OsError(EINVAL, file.name);
@@ -92,9 +95,8 @@ std::vector<std::string> publish_outputs(const Job& job, const std::string& prod
     if (const uint64_t total = size_of(files); !room.reserve(total))
         refuse_for_quota(job.owner, total);
     const storage::Owners owners;
-    const Fd source = open_real(produced, O_PATH | O_DIRECTORY);
-    using Publish = Published (*)(Spool, const std::string&, const std::string&, const Ownership&);
-    const Publish place = job.replace_same ? publish_over : static_cast<Publish>(publish);
+    const Folder source(produced);
+    const auto place = job.replace_same ? publish_over : publish;
     std::vector<std::string> names;
     for (const Produced& file : files) {
         // Folders of that name may be there already, and lead elsewhere.
@@ -105,7 +107,7 @@ std::vector<std::string> publish_outputs(const Job& job, const std::string& prod
         Spool spool = open_produced(source, file);
         const uint64_t size = spool.size;
         const Published published =
-            place(std::move(spool), folder, file.name,
+            place(std::move(spool), Folder(folder), file.name,
                   storage::ownership_of(owners, join_path(folder, file.name), storage::Kind::file));
         storage::count_stored(folder, size);
         names.push_back(file.folder.empty() ? published.name : file.folder + "/" + published.name);

@@ -24,7 +24,7 @@ void check_id(const std::string& bid) {
 
 }  // namespace
 
-IncomingFile::IncomingFile() : spool_(new_spool(Vault().folder)) {
+IncomingFile::IncomingFile() : spool_(new_spool(Folder(Vault().folder))) {
     need(1);
 }
 
@@ -50,7 +50,7 @@ void IncomingFile::vault_store(const std::string& name) {
     blob_.seal_for(vault->key);
 
     const std::string id = hex(random_bytes(16)), path = vault->blob(id);
-    publish(std::move(spool_), vault->folder, base_name(path), {.mode = 0600});
+    publish(std::move(spool_), Folder(vault->folder), base_name(path), {.mode = 0600});
     try {
         vault->update_index([&](json_object& index) {
             index[id] = {{"name", name.empty() ? "file" : cut(name, LONGEST_NAME)},

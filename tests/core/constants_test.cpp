@@ -7,6 +7,7 @@
 
 #include "platform/errors.h"
 #include "platform/files.h"
+#include "platform/publish.h"
 
 namespace zarn {
 namespace {

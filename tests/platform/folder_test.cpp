@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "platform/text.h"
+#include "platform/tree.h"
 #include "support/panel.h"
 
 using namespace zarn;

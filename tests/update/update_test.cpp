@@ -148,7 +148,7 @@ TEST_F(Updates, UnpackNothingFromABadPackage) {
     const std::string target = folder / "target";
     make_folders(target);
     const auto unpack = [&](const std::string& package) {
-        Spool spool = new_spool(folder.path);
+        Spool spool = new_spool(Folder(folder.path));
         spool.write(package);
         return failure_of([&] { safe_extract(spool, target); });
     };
@@ -198,7 +198,7 @@ TEST_F(Updates, GiveFilesToWhoHasTheirOwnersName) {
     make_folders(source / "deploy");
     replace_file(source / "deploy/tool", "x", 0751);
     const auto owner_after = [&](const std::string& owner) {
-        Spool spool = new_spool(folder.path);
+        Spool spool = new_spool(Folder(folder.path));
         spool.write(packed(source.path, {"--owner=" + owner, "--group=" + owner}));
         safe_extract(spool, target);
         const auto status = stat_of(target + "/deploy/tool").value();
