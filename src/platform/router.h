@@ -91,7 +91,7 @@ std::string url_for(const std::string& endpoint, const Values& values = {});
 // Whether the rule that a request fits has one of these flags.
 bool waives(const Request& request, unsigned flags);
 
-// Whether a gate stands before an endpoint.
+// Whether requests for an endpoint have to pass this gate, login_required for instance.
 bool has_gate(const std::string& endpoint, Gate gate);
 
 // The rule that a request's path fits, "" for none: what the log may show, since paths hold

@@ -23,6 +23,13 @@ std::optional<Account> account_of(Db& d, const std::string& owner) {
         d.one("SELECT * FROM pw_creds WHERE owner = ? ORDER BY created LIMIT 1", owner));
 }
 
+std::optional<int64_t> revision_in(Db& d, const std::string& name) {
+    const auto vault =
+        d.one("SELECT revision FROM pw_vaults WHERE username = ? AND blob IS NOT NULL", name);
+    if (!vault) return {};
+    return (*vault)[0].integer();
+}
+
 std::optional<Account> pw_cred_get(const std::string& name) {
     return db([&](Db& d) { return account_in(d, name); });
 }

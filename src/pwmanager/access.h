@@ -8,6 +8,9 @@
 //
 // A browser shows a token, of which only the hash is kept. It is good while the browser's epoch is
 // the account's: a new password begins the next epoch and so ends them all.
+//
+// A reset leaves the vault's row without a blob, so that the next vault goes on counting: a browser
+// that still knows the old one would take an equal revision for its own, and overwrite it.
 #pragma once
 
 #include <cstdint>
@@ -33,6 +36,8 @@ std::optional<Account> pw_cred_for_owner(const std::string& owner);  // the olde
 // What changes an account looks it up again in the same transaction.
 std::optional<Account> account_in(Db& d, const std::string& name);
 std::optional<Account> account_of(Db& d, const std::string& owner);
+
+std::optional<int64_t> revision_in(Db& d, const std::string& name);  // nothing without a vault
 
 void pw_prune_dead_devices(const std::string& name);
 void delete_all_of(

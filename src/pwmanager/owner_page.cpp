@@ -30,13 +30,9 @@ std::string owner() {
     return session().text("user");
 }
 
-Response to_page() {
+Response to_page(const std::string& refusal = "") {
+    if (!refusal.empty()) flash(refusal, "err");
     return redirect(url_for("pw_manager"));
-}
-
-Response refused(const std::string& why) {
-    flash(why, "err");
-    return to_page();
 }
 
 // A drawing that fills its box; "" for a text that is too long.
@@ -91,9 +87,7 @@ json_array devices_of(const std::string& account) {
 }
 
 bool has_vault(const std::string& account) {
-    return db([&](Db& d) {
-        return d.one("SELECT 1 FROM pw_vaults WHERE username = ?", account).has_value();
-    });
+    return db([&](Db& d) { return revision_in(d, account).has_value(); });
 }
 
 // --- The access account ---
@@ -101,9 +95,9 @@ bool has_vault(const std::string& account) {
 Response create_account() {
     const std::string name = lower(web::sent("pwm_user")), password = request().form().get("pw");
     if (!accounts::valid_username(name) || accounts::RESERVED_ACCOUNTS.contains(name))
-        return refused(
+        return to_page(
             "Choose a valid access username (letters, digits, _-; not a reserved name).");
-    if (const auto problem = accounts::password_policy_error(password)) return refused(*problem);
+    if (const auto problem = accounts::password_policy_error(password)) return to_page(*problem);
 
     const std::string hash = accounts::generate_password_hash(password);
     enum { created, taken, already_there };
@@ -116,7 +110,7 @@ Response create_account() {
               name, owner(), hash, now());
         return created;
     });
-    if (outcome == taken) return refused("That access username is already taken — pick another.");
+    if (outcome == taken) return to_page("That access username is already taken — pick another.");
     if (outcome == already_there) return to_page();
     log_info("pw-manager access created owner=%s pwm_user=%s", owner(), name);
     flash("Password-manager access created. Enter it in the extension.");
@@ -125,7 +119,7 @@ Response create_account() {
 
 Response change_password(const Account& account) {
     const std::string password = request().form().get("pw");
-    if (const auto problem = accounts::password_policy_error(password)) return refused(*problem);
+    if (const auto problem = accounts::password_policy_error(password)) return to_page(*problem);
     const std::string hash = accounts::generate_password_hash(password);
     db([&](Db& d) {
         d.run(
@@ -207,7 +201,7 @@ Response pw_2fa() {
         session().remove(PENDING);
     } else if (action == "confirm") {
         if (!totp_verify(pending, json(request().form().get("code"))))
-            return refused(
+            return to_page(
                 "That code didn't match. Check your authenticator's clock and try again.");
         set_totp(*account, pending);
         flash("Two-factor authentication is on — a code is now required to connect a browser.");
@@ -232,7 +226,13 @@ Response pw_manager_revoke() {
 Response pw_reset_vault() {
     const auto account = pw_cred_for_owner(owner());
     if (!account) return to_page();
-    db([&](Db& d) { d.run("DELETE FROM pw_vaults WHERE username = ?", account->name); });
+    db([&](Db& d) {
+        // The name may be somebody else's by now, as above.
+        d.run(
+            "UPDATE pw_vaults SET blob = NULL WHERE username = "
+            "(SELECT pwm_user FROM pw_creds WHERE pwm_user = ? AND owner = ?)",
+            account->name, account->owner);
+    });
     log_warning("pw vault RESET (deleted) by owner=%s pwm_user=%s", owner(), account->name);
     flash("Vault deleted. Open the extension — it will let you create a fresh one.");
     return to_page();

@@ -145,15 +145,14 @@ Response store_vault(const Account& caller) {
                    "WHERE token_hash = ? AND pw_devices.epoch = COALESCE(pw_creds.epoch, 0)",
                    hash_of_token()))
             refuse(401, "unauthorized");
-        const auto stored = d.one("SELECT revision FROM pw_vaults WHERE username = ?", caller.name);
-        const int64_t current = stored ? (*stored)[0].integer() : 0;
+        const int64_t current = revision_in(d, caller.name).value_or(0);
         if (upload.base_revision != current) refuse(409, "conflict", {{"revision", current}});
         d.run(
-            "INSERT INTO pw_vaults(username, blob, revision, updated) VALUES(?, ?, ?, ?) "
+            "INSERT INTO pw_vaults(username, blob, revision, updated) VALUES(?, ?, 1, ?) "
             "ON CONFLICT(username) DO UPDATE SET blob = excluded.blob, "
-            "revision = excluded.revision, updated = excluded.updated",
-            caller.name, Blob{std::move(upload.blob)}, current + 1, updated);
-        return current + 1;
+            "revision = revision + 1, updated = excluded.updated",
+            caller.name, Blob{std::move(upload.blob)}, updated);
+        return *revision_in(d, caller.name);
     });
     log_info("pw vault put user=%s revision=%d bytes=%d", caller.name, revision, size);
     return json_response({{"ok", true}, {"revision", revision}, {"updated", updated}});
@@ -161,7 +160,9 @@ Response store_vault(const Account& caller) {
 
 Response show_vault(const Account& caller, const char* columns) {
     const auto row = db([&](Db& d) {
-        return d.one(format("SELECT %s FROM pw_vaults WHERE username = ?", columns), caller.name);
+        return d.one(
+            format("SELECT %s FROM pw_vaults WHERE username = ? AND blob IS NOT NULL", columns),
+            caller.name);
     });
     if (!row) return json_response({{"ok", true}, {"exists", false}, {"revision", 0}});
     json_object answer{{"ok", true},
@@ -194,8 +195,7 @@ Response pw_enroll() {
             cut(truthy(label) ? format("%s", label) : "device", PW_LABEL_MAX), time, time, ip,
             account.name, account.hash, account.totp);
         if (!added) refuse(401, "invalid_credentials");
-        const auto vault = d.one("SELECT revision FROM pw_vaults WHERE username = ?", account.name);
-        return vault ? (*vault)[0].integer() : -1;
+        return revision_in(d, account.name).value_or(-1);
     });
     log_info("pw enroll OK pwm_user=%s device=%s ip=%s", account.name, id, ip);
     return json_response({{"ok", true},

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <tuple>
 
 #include "accounts/users.h"
 #include "accounts/validate.h"
@@ -181,7 +182,13 @@ void read_schedule(Job& job) {
     if (job.sched_type == "once" && job.sched_date.empty()) refuse("date");
 }
 
+auto schedule_of(const Job& job) {
+    return std::tuple(job.enabled, job.sched_type, job.sched_time, job.sched_dow, job.sched_dom,
+                      job.sched_date, job.cron);
+}
+
 void read_form(Job& job) {
+    const auto schedule = schedule_of(job);
     const std::string jail = storage::owner_jail(job.owner);
     job.name = sent("name");
     if (!accounts::JOB_NAME_RE.matches(job.name)) throw Refused{t("sch_name_bad")};
@@ -200,12 +207,8 @@ void read_form(Job& job) {
     const Limits limits = job_limits();
     job.timeout_s = limits.timeout_s;
     job.max_mem_mb = limits.mem_mb;
-    job.next_run = next_run_after(job);
-}
-
-Response refused(const std::string& message, const std::string& page) {
-    flash(message, "err");
-    return redirect(page);
+    // A run that is due may wait for its turn right now.
+    if (!job.next_run || schedule_of(job) != schedule) job.next_run = next_run_after(job);
 }
 
 }  // namespace
@@ -225,19 +228,20 @@ Response scheduler_save() {
     const std::optional<int> most =
         accounts::is_admin() ? std::nullopt : std::optional(JOBS_PER_OWNER);
     if (id.empty() && most && int(jobs_for(user).size()) >= *most)
-        return refused(too_many, url_for("scheduler"));
+        return web::back(url_for("scheduler"), too_many);
 
     Job job = id.empty() ? Job{.owner = user, .created = now()} : job_or_404(id);
     try {
         read_form(job);
     } catch (const Refused& problem) {
-        return refused(problem.message, id.empty() ? url_for("scheduler_new")
-                                                   : url_for("scheduler_edit", {{"jid", id}}));
+        return web::back(
+            id.empty() ? url_for("scheduler_new") : url_for("scheduler_edit", {{"jid", id}}),
+            problem.message);
     }
     if (id.empty()) {
         job.id = base64url(random_bytes(9));
         // Counts again: other requests may have added some.
-        if (!job_add(job, most)) return refused(too_many, url_for("scheduler"));
+        if (!job_add(job, most)) return web::back(url_for("scheduler"), too_many);
     } else {
         job_update(job);
     }

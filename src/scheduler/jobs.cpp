@@ -82,9 +82,11 @@ std::optional<Job> job_get(const std::string& id) {
 
 std::vector<Job> jobs_for(const std::optional<std::string>& owner) {
     const auto rows = db([&](Db& d) {
+        // Earlier versions stored schedules of any length.
         return d.all(
             "SELECT id, owner, name, enabled, kind, '' AS script, interp, sched_type, sched_time, "
-            "sched_dow, sched_dom, sched_date, cron, output, timeout_s, max_mem_mb, allow_net, "
+            "sched_dow, sched_dom, substr(sched_date, 1, 11) AS sched_date, "
+            "substr(cron, 1, 501) AS cron, output, timeout_s, max_mem_mb, allow_net, "
             "replace_same, notify_fail, created, last_run, next_run, last_status FROM jobs "
             "WHERE owner = coalesce(?, owner) ORDER BY name",
             owner);

@@ -26,12 +26,12 @@ namespace {
 // isn't made anew.
 void make_output_folder(const std::string& jail, const std::string& folder) {
     if (!is_folder(jail)) throw ValueError("the owner has no storage folder");
-    storage::require_disk(folder);
-    if (is_folder(folder)) return;
     std::string top = folder;
     while (top != STORAGE_ROOT && parent_path(top) != STORAGE_ROOT) top = parent_path(top);
     if (!is_folder(top) && storage::is_datastore_name(base_name(top)))
         throw ValueError(format("output folder %r uses a reserved datastore name", base_name(top)));
+    storage::require_disk(folder);
+    if (is_folder(folder)) return;
     storage::make_folder(storage::Owners(), folder);
 }
 
@@ -67,7 +67,8 @@ uint64_t size_of(const std::vector<Produced>& files) {
 }
 
 Spool open_produced(const Folder& folder, const Produced& file) {
-    Spool spool{folder.open(join_path(file.folder, file.name), O_RDONLY | O_NONBLOCK)};
+    const std::string path = file.folder.empty() ? file.name : join_path(file.folder, file.name);
+    Spool spool{folder.open(path, O_RDONLY | O_NONBLOCK)};
     struct stat status {};
     if (::fstat(spool.fd.get(), &status) != 0) throw_errno(file.name);
     if (!S_ISREG(status.st_mode)) throw OsError(EINVAL, file.name);

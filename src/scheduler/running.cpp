@@ -70,11 +70,15 @@ int running_count() {
     return int(running().jobs.size());
 }
 
-std::string reason_to_end(const std::string& id, const std::string& unit) {
+std::string announce_unit(const std::string& id, const std::string& unit) {
     std::lock_guard lock(running().lock);
     Run& run = running().jobs[id];
     run.unit = unit;
     return run.stopped;
+}
+
+std::string withdraw_unit(const std::string& id) {
+    return announce_unit(id, "");
 }
 
 void stop_run(const std::string& id, const std::string& why) {

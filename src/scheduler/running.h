@@ -17,9 +17,10 @@ int slot_of(const std::string& id);  // counted from 0
 bool is_running(const std::string& id);
 int running_count();
 
-// What a run must ask before it starts its unit, and before it publishes: why it has to end, ""
-// when it may go on. The unit can be stopped from then on.
-std::string reason_to_end(const std::string& id, const std::string& unit);
+// A run announces its unit before it starts it, so that it can be stopped, and takes it back before it
+// publishes anything. Both give the reason why the run has to end, "" when it may go on.
+std::string announce_unit(const std::string& id, const std::string& unit);
+std::string withdraw_unit(const std::string& id);
 void stop_run(const std::string& id, const std::string& why);
 
 // Returns when no job of that owner is running any more.

@@ -1,6 +1,5 @@
 #include "vault/blob.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -178,9 +177,9 @@ void BlobReader::open_chunk() {
     if (!opens({char(ended_)})) throw ValueError("tampered chunk");
 }
 
-bool opens_with(const std::string& path, const Key& key) {
+bool opens_with(const Fd& file, const Key& key) {
     try {
-        unwrap(read_header(open_file(path, O_RDONLY).get()), key);
+        unwrap(read_header(file.get()), key);
         return true;
     } catch (const ValueError&) {
         return false;

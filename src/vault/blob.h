@@ -86,7 +86,6 @@ class BlobReader {
 uint64_t vault_encrypt(const Key& key, const std::function<std::string_view()>& next, int file);
 std::string vault_decrypt(const Key& key, Fd file);
 
-// Whether that key opens the file, judged by the header alone. An OsError for a missing one.
-bool opens_with(const std::string& path, const Key& key);
+bool opens_with(const Fd& file, const Key& key);  // judged by the header alone
 
 }  // namespace zarn::vault

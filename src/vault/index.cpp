@@ -3,16 +3,35 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <cerrno>
 #include <map>
 
+#include "accounts/users.h"
+#include "core/texts.h"
 #include "platform/http.h"
+#include "platform/log.h"
 #include "platform/text.h"
+#include "storage/datastores.h"
 #include "storage/vault_names.h"
 #include "vault/keys.h"
 
 namespace zarn::vault {
 
 namespace {
+
+constexpr const char* BLOB = ".tv";
+
+Folder folder_of(const std::string& user) {
+    const std::string path = real_path(storage::vault_dir_for(user));
+    storage::require_disk(path);  // an old copy may lie below the mount point
+    try {
+        return Folder(path);
+    } catch (const OsError& error) {
+        // Disks that are mounted by hand stand in no table.
+        if (error.code == ENOENT || error.code == ENOTDIR) throw OsError(ENOMEDIUM, path);
+        throw;
+    }
+}
 
 std::unique_lock<std::mutex> lock_of(const std::string& user) {
     static std::mutex table_lock;
@@ -23,71 +42,74 @@ std::unique_lock<std::mutex> lock_of(const std::string& user) {
     return std::unique_lock(own);
 }
 
+json_object index_for_user(const Vault& vault, const Key& key, bool or_its_copy) {
+    try {
+        // Earlier versions made vaults without one.
+        if (!vault.folder.status(INDEX) && vault.blobs().empty()) return {};
+        return read_index(vault, or_its_copy ? vault.readable(INDEX, key) : INDEX, key);
+    } catch (const std::exception& error) {
+        log_error("the index of the vault of %s can't be read: %s", vault.user, error);
+        throw ValueError(t("vault_damaged"));
+    }
+}
+
 }  // namespace
 
-Vault::Vault() : user(session().text("user")), folder(storage::vault_dir_for(user)) {}
-
-std::string Vault::blob(const std::string& id) const {
-    return join_path(folder, id + ".tv");
-}
-std::string Vault::index() const {
-    return join_path(folder, ".zarnvault.idx");
+std::string blob_name(const std::string& id) {
+    return id + BLOB;
 }
 
-bool Vault::has_index() const {
-    return stat_of(index()).has_value();
+bool has_vault() {
+    return truthy(accounts::user_value(session().text("user"), "vault"));
 }
 
-std::string Vault::readable(const std::string& path, const Key& key) const {
-    const std::string copy = storage::copy_of(path);
-    return is_file(copy) && !opens_with(path, key) && opens_with(copy, key) ? copy : path;
+Vault::Vault() : user(session().text("user")), folder(folder_of(user)) {}
+
+std::vector<std::string> Vault::blobs() const {
+    std::vector<std::string> names;
+    for (const Entry& entry : folder.list())
+        if (entry.name.ends_with(BLOB)) names.push_back(entry.name);
+    return names;
 }
 
-json_object read_index(const std::string& path, const Key& key) {
-    const json index = parse_json(vault_decrypt(key, open_file(path, O_RDONLY)));
+std::string Vault::readable(const std::string& name, const Key& key) const {
+    const std::string copy = storage::copy_of(name);
+    return folder.status(copy) && !opens_with(folder.open(name, O_RDONLY), key) &&
+                   opens_with(folder.open(copy, O_RDONLY), key)
+               ? copy
+               : name;
+}
+
+json_object Vault::files(const Key& key) const {
+    return index_for_user(*this, key, true);
+}
+
+json_object read_index(const Vault& vault, const std::string& name, const Key& key) {
+    const json index = parse_json(vault_decrypt(key, vault.folder.open(name, O_RDONLY)));
     if (!index.is_object()) throw ValueError("the index is no object");
     return index.get_object();
 }
 
-json_object vault_read_index(const Vault& vault, const Key& key) {
-    try {
-        return read_index(vault.readable(vault.index(), key), key);
-    } catch (const ValueError&) {
-        return {};
-    } catch (const OsError&) {
-        return {};
-    }
-}
-
-HeldVault::HeldVault() : lock_(lock_of(user)) {}
+VaultLock::VaultLock() : lock_(lock_of(session().text("user"))) {}
 
 std::optional<OpenVault> OpenVault::unlocked() {
-    HeldVault held;
+    VaultLock lock;
     const auto key = vault_get_key();
     if (!key) return {};
-    return OpenVault(std::move(held), *key);
+    return OpenVault(std::move(lock), Vault(), *key);
+}
+
+json_object OpenVault::index() const {
+    return index_for_user(*this, key, false);
 }
 
 void OpenVault::write_index(const json_object& index) const {
-    ::chmod(c_path(folder), 0700);  // for nobody else to enter
+    ::chmod(folder.path().c_str(), 0700);  // for nobody else to enter
     const std::string text = dump_json(index);
     std::string_view left = text;
     const auto next = [&] { return std::exchange(left, {}); };
-    replace_file(
-        this->index(), [&](int file) { vault_encrypt(key, next, file); }, 0600);
-}
-
-void OpenVault::update_index(const std::function<void(json_object&)>& mutate) const {
-    json_object index;
-    if (has_index()) {
-        try {
-            index = read_index(this->index(), key);
-        } catch (const ValueError& error) {
-            throw std::runtime_error(format("the index of %s can't be read: %s", folder, error));
-        }
-    }
-    mutate(index);
-    write_index(index);
+    folder.replace(
+        INDEX, [&](int file) { vault_encrypt(key, next, file); }, 0600);
 }
 
 }  // namespace zarn::vault

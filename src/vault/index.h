@@ -3,41 +3,47 @@
 // ("ts").
 #pragma once
 
-#include <functional>
 #include <mutex>
 #include <optional>
 #include <string>
+#include <vector>
 
+#include "platform/folder.h"
 #include "platform/json.h"
 #include "vault/blob.h"
 
 namespace zarn::vault {
 
-// Where it lies: enough for reading.
+constexpr const char* INDEX = ".zarnvault.idx";
+std::string blob_name(const std::string& id);
+
+bool has_vault();  // the signed-in user
+
+// Enough for reading.
 class Vault {
   public:
+    // An OsError (ENOMEDIUM) while its disk is away. Its folder is made with the vault and never
+    // again: another one in its place would take files, and a passphrase, of which the real one
+    // knows nothing. Once it is open it stays the same one, wherever its disk goes.
     Vault();
     std::string user;
-    // Made with the vault, and never again: where it is missing, so is its disk. Another one in its
-    // place would take files, and a passphrase, of which the real one knows nothing.
-    std::string folder;
+    Folder folder;
 
-    std::string blob(const std::string& id) const;
-    std::string index() const;
-    bool has_index() const;  // an OsError where that can't be told
-    // The file itself, or else its copy under that key: on a disk that can only be read, an
-    // interrupted change of passphrase stays as it is.
-    std::string readable(const std::string& path, const Key& key) const;
+    std::vector<std::string> blobs() const;  // their names in the folder
+    // The name of a file, or of its copy where only that opens with the key: on a disk that can
+    // only be read, an interrupted change of passphrase stays as it is.
+    std::string readable(const std::string& name, const Key& key) const;
+    // What the vault holds, for showing it. A ValueError for the user where that can't be read: it
+    // isn't empty then.
+    json_object files(const Key& key) const;
 };
 
-json_object read_index(const std::string& path, const Key& key);  // throws what is wrong with it
-// For showing: empty where it can't be read.
-json_object vault_read_index(const Vault& vault, const Key& key);
+json_object read_index(const Vault& vault, const std::string& name, const Key& key);
 
-// Held so that nobody else changes it. Waits until nobody else holds it.
-class HeldVault : public Vault {
+// Held by whoever changes the signed-in user's vault. Waits until nobody else does.
+class VaultLock {
   public:
-    HeldVault();
+    VaultLock();
 
   private:
     std::unique_lock<std::mutex> lock_;
@@ -45,15 +51,18 @@ class HeldVault : public Vault {
 
 // Held and open: what storing and deleting need. Its key is the one that counts under the lock; the
 // one from before may have been replaced meanwhile.
-class OpenVault : public HeldVault {
+class OpenVault : public Vault {
   public:
-    OpenVault(HeldVault held, const Key& key) : HeldVault(std::move(held)), key(key) {}
+    OpenVault(VaultLock lock, Vault vault, const Key& key)
+        : Vault(std::move(vault)), key(key), lock_(std::move(lock)) {}
     static std::optional<OpenVault> unlocked();  // nothing while it is locked
 
     Key key;
+    json_object index() const;  // as files(), but only what can be written again
     void write_index(const json_object& index) const;
-    // Reads, changes and writes it. One that can't be read is left alone, and the change fails.
-    void update_index(const std::function<void(json_object& index)>& mutate) const;
+
+  private:
+    VaultLock lock_;
 };
 
 }  // namespace zarn::vault

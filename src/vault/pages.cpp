@@ -1,5 +1,7 @@
 #include "vault/pages.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 
 #include "accounts/users.h"
@@ -9,6 +11,7 @@
 #include "platform/text.h"
 #include "storage/datastores.h"
 #include "storage/paths.h"
+#include "storage/usage.h"
 #include "storage/vault_names.h"
 #include "vault/index.h"
 #include "vault/keys.h"
@@ -23,17 +26,9 @@ namespace {
 
 constexpr size_t SHORTEST_PASSPHRASE = 12;
 
-bool has_vault() {
-    return truthy(accounts::user_value(session().text("user"), "vault"));
-}
-
-Response to_page() {
+Response to_page(std::string_view refusal = "") {  // a key of texts
+    if (!refusal.empty()) flash(t(refusal), "err");
     return redirect(url_for("vault_page"));
-}
-
-Response refused(std::string_view key) {
-    flash(t(key), "err");
-    return to_page();
 }
 
 // What is wrong with the new passphrase in the form; "" for nothing.
@@ -51,9 +46,9 @@ void forget_vault() {
     });
 }
 
-json_array files_in(const Key& key) {
+json_array sorted_files(const json_object& index) {
     std::vector<std::pair<std::string, json>> files;  // by what they are sorted
-    for (const auto& [id, entry] : vault_read_index(Vault(), key)) {
+    for (const auto& [id, entry] : index) {
         const std::string name = text_of(member(entry, "name"), "?");
         const int64_t size = int_of(member(entry, "size"));
         files.emplace_back(lower(name), json{{"id", id}, {"name", name}, {"size", size}});
@@ -68,27 +63,40 @@ json_array files_in(const Key& key) {
 }  // namespace
 
 Response vault_page() {
-    const auto key = vault_get_key();
-    const bool unlocked = has_vault() && key;
+    json_array files;
+    std::string damage;
+    if (has_vault()) {
+        const Vault vault;
+        try {
+            if (const auto key = vault_get_key()) files = sorted_files(vault.files(*key));
+        } catch (const ValueError& error) {
+            damage = error.what();
+        }
+    }
+    // Asked again: where the passphrase has just changed, that key opened nothing any more.
+    const bool unlocked = has_vault() && vault_get_key();
     return web::page("VAULT_PAGE", {{"has_vault", has_vault()},
                                     {"unlocked", unlocked},
-                                    {"files", unlocked ? files_in(*key) : json_array()},
+                                    {"files", std::move(files)},
+                                    {"damage", damage},
                                     {"csrf", web::csrf_token()}});
 }
 
 Response vault_create() {
-    HeldVault held;
-    if (has_vault()) return refused("vault_exists_err");
-    if (const auto problem = problem_of_new_passphrase(); !problem.empty()) return refused(problem);
+    VaultLock lock;
+    if (has_vault()) return to_page("vault_exists_err");
+    if (const auto problem = problem_of_new_passphrase(); !problem.empty()) return to_page(problem);
 
     const auto made = vault_new_meta(request().form().get("pass"));
     // Deriving a key takes a while: a deleted tenant must leave no folder behind.
     if (auto ended = web::enforce_session_epoch()) return *ended;
-    // The index first: a vault whose index is under another key could never take a file.
-    const OpenVault vault(std::move(held), made.second);
     storage::require_disk(storage::jail_root());
-    storage::set_former_vault_aside(vault.user);
-    make_folders(vault.folder);
+    const std::string user = session().text("user");
+    storage::require_disk(real_path(storage::vault_dir_for(user)));
+    storage::set_former_vault_aside(user);
+    make_folders(real_path(storage::vault_dir_for(user)));
+    // The index first: a vault whose index is under another key could never take a file.
+    const OpenVault vault(std::move(lock), Vault(), made.second);
     vault.write_index({});
     try {
         accounts::change_user(vault.user,
@@ -108,10 +116,10 @@ Response vault_create() {
 }
 
 Response vault_unlock() {
-    HeldVault held;
+    VaultLock lock;
     if (!has_vault()) return to_page();
-    const auto vault = open_vault(std::move(held), request().form().get("pass"));
-    if (!vault) return refused("vault_bad_pass");
+    const auto vault = open_vault(std::move(lock), request().form().get("pass"));
+    if (!vault) return to_page("vault_bad_pass");
     vault_put_key(vault->key);
     return to_page();
 }
@@ -122,25 +130,35 @@ Response vault_lock() {
 }
 
 Response vault_reset() {
-    const HeldVault vault;
-    vault_forget_key();
-    drop_keys_of(vault.user);
+    const VaultLock lock;
+    if (has_vault()) {
+        const Vault vault;
+        vault_forget_key();
+        drop_keys_of(vault.user);
+        for (const Entry& entry : vault.folder.list())
+            if (const Removed removed = vault.folder.remove_tree(entry.name); !removed) {
+                log_warning("a file of a reset vault stayed: %s", removed.reason());
+                flash(fill(t("vault_reset_failed"), {{"why", removed.reason()}}), "err");
+                return to_page();
+            }
+        ::rmdir(
+            storage::vault_dir_for(vault.user).c_str());  // a disk may be mounted there: it stays
+        storage::count_again(storage::vault_dir_for(vault.user));
+    }
     // The record last: as long as it is there, an interrupted reset can be repeated.
-    if (!remove_tree(vault.folder))
-        log_warning("some files of a reset vault stayed in %s", vault.folder);
     forget_vault();
     flash(t("vault_reset_done"));
     return to_page();
 }
 
 Response vault_change() {
-    HeldVault held;
+    VaultLock lock;
     if (!has_vault() || !vault_get_key()) fail(403);
-    auto vault = open_vault(std::move(held), request().form().get("current"));
-    if (!vault) return refused("vault_bad_pass");
-    if (const auto problem = problem_of_new_passphrase(); !problem.empty()) return refused(problem);
+    const auto vault = open_vault(std::move(lock), request().form().get("current"));
+    if (!vault) return to_page("vault_bad_pass");
+    if (const auto problem = problem_of_new_passphrase(); !problem.empty()) return to_page(problem);
     if (!vault_change_pass(*vault, request().form().get("pass")))
-        return refused("vault_rekey_fail");
+        return to_page("vault_rekey_fail");
     flash(t("vault_pass_changed"));
     return to_page();
 }

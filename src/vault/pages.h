@@ -13,7 +13,8 @@ Response vault_lock();
 Response vault_reset();
 Response vault_change();
 
-// GET /logout: the vault is locked with the session.
+// GET /logout: locks the vault and signs out. It stands here because the room of the sign-in comes
+// before this one and knows no vaults.
 Response sign_out();
 
 }  // namespace zarn::vault

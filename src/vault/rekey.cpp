@@ -19,12 +19,15 @@ namespace {
 
 // In order, so that the index comes first: its name begins with a dot.
 std::vector<std::string> files_like(const Vault& vault, const char* pattern) {
-    std::vector<std::string> paths;
-    for (const Entry& entry : list_folder(vault.folder))
-        if (::fnmatch(pattern, entry.name.c_str(), 0) == 0)
-            paths.push_back(join_path(vault.folder, entry.name));
-    std::sort(paths.begin(), paths.end());
-    return paths;
+    std::vector<std::string> names;
+    for (const Entry& entry : vault.folder.list())
+        if (::fnmatch(pattern, entry.name.c_str(), 0) == 0) names.push_back(entry.name);
+    std::sort(names.begin(), names.end());
+    return names;
+}
+
+bool opens(const Vault& vault, const std::string& name, const Key& key) {
+    return opens_with(vault.folder.open(name, O_RDONLY), key);
 }
 
 // The copy of the index goes first: without it nobody can take the change for one to complete. What
@@ -32,40 +35,39 @@ std::vector<std::string> files_like(const Vault& vault, const char* pattern) {
 // still be read.
 void remove_copies(const Vault& vault) {
     try {
-        if (!is_folder(vault.folder)) return;
         for (const char* pattern : {"*.rk", ".tmp-*"})  // the second is of an index half written
-            for (const std::string& path : files_like(vault, pattern)) remove_file(path);
+            for (const std::string& name : files_like(vault, pattern)) vault.folder.remove(name);
     } catch (const OsError& error) {
-        log_warning("copies of a passphrase change stay in %s: %s", vault.folder, error);
+        log_warning("copies of a passphrase change of %s stay: %s", vault.user, error);
     }
 }
 
-void copy_blob(const std::string& path, const Key& old_key, const Key& new_key) {
-    BlobReader blob(old_key, open_file(path, O_RDONLY));
-    const Fd copy = open_file(storage::copy_of(path), O_WRONLY | O_CREAT | O_TRUNC, 0600);
+void copy_blob(const OpenVault& vault, const std::string& name, const Key& new_key) {
+    BlobReader blob(vault.key, vault.folder.open(name, O_RDONLY));
+    const Fd copy = vault.folder.open(storage::copy_of(name), O_WRONLY | O_CREAT | O_TRUNC, 0600);
     vault_encrypt(
         new_key, [&] { return blob.next(); }, copy.get());
 }
 
 // Returns how many files were copied. `index` says which ones count.
 size_t copy_blobs(const OpenVault& vault, const json_object& index, const Key& new_key) {
-    copy_blob(vault.index(), vault.key, new_key);
+    copy_blob(vault, INDEX, new_key);
     size_t copied = 1;
-    for (const std::string& path : files_like(vault, "*.tv")) {
+    for (const std::string& name : vault.blobs()) {
         try {
-            copy_blob(path, vault.key, new_key);
+            copy_blob(vault, name, new_key);
             copied++;
         } catch (const ValueError& error) {
             // What a broken upload left behind must not stand in the way for ever.
-            if (index.contains(split_extension(base_name(path)).first)) throw;
-            remove_file(storage::copy_of(path));
+            if (index.contains(split_extension(name).first)) throw;
+            vault.folder.remove(storage::copy_of(name));
         }
     }
     return copied;
 }
 
 void check_index_copy(const Vault& vault, const json_object& index, const Key& new_key) {
-    const json_object after = read_index(storage::copy_of(vault.index()), new_key);
+    const json_object after = read_index(vault, storage::copy_of(INDEX), new_key);
     const bool same = after.size() == index.size() &&
                       std::all_of(after.begin(), after.end(),
                                   [&](const auto& entry) { return index.contains(entry.key()); });
@@ -78,7 +80,7 @@ void check_index_copy(const Vault& vault, const json_object& index, const Key& n
 // what it was before, without the files stored since.
 bool copies_are_current(const Vault& vault) {
     std::vector<std::string> wanted = files_like(vault, "*.tv");
-    for (std::string& path : wanted) path = storage::copy_of(path);
+    for (std::string& name : wanted) name = storage::copy_of(name);
     return wanted == files_like(vault, "*.tv.rk");
 }
 
@@ -94,22 +96,21 @@ void end_change(const Vault& vault, const std::function<void(json_object& record
 
 // False when this key can't complete the change: the vault is still under the old one.
 bool complete_change(const Vault& vault, const Key& new_key) {
-    const auto opens = [&](const std::string& path) { return opens_with(path, new_key); };
+    const auto is_good = [&](const std::string& name) { return opens(vault, name, new_key); };
     const auto copies = files_like(vault, "*.rk");
     // Before the first step every copy must be good, the index's above all.
-    if (!opens(vault.index()) && !(stat_of(storage::copy_of(vault.index())) &&
-                                   std::all_of(copies.begin(), copies.end(), opens)))
+    if (!is_good(INDEX) && !(vault.folder.status(storage::copy_of(INDEX)) &&
+                             std::all_of(copies.begin(), copies.end(), is_good)))
         return false;
 
     size_t done = 0;
     try {
         for (const std::string& copy : copies) {
-            if (!opens(copy)) continue;
-            const std::string blob = copy.substr(0, copy.rfind('.'));
-            if (::rename(copy.c_str(), blob.c_str()) != 0) throw_errno(copy);
+            if (!is_good(copy)) continue;
+            vault.folder.rename_over(copy, copy.substr(0, copy.rfind('.')));
             done++;
         }
-        flush_disk(vault.folder);  // also what was renamed before the panel was killed
+        flush_disk(vault.folder.path());  // also what was renamed before the panel was killed
     } catch (const OsError& error) {
         log_error(
             "vault re-key commit failed after %d/%d files for %s: %s — vault kept openable "
@@ -125,7 +126,7 @@ bool complete_change(const Vault& vault, const Key& new_key) {
 
 // False when it is too late: the index is under the new key.
 bool undo_change(const Vault& vault, const Key& old_key) {
-    if (!opens_with(vault.index(), old_key)) return false;
+    if (!opens(vault, INDEX, old_key)) return false;
     end_change(vault, [](json_object& record) {
         json previous = member(record, "vault_prev");
         if (previous.is_null()) return;  // it wasn't recorded yet
@@ -138,20 +139,24 @@ bool undo_change(const Vault& vault, const Key& old_key) {
 
 }  // namespace
 
-std::optional<OpenVault> open_vault(HeldVault held, std::string_view passphrase) {
-    const json_object record = accounts::web_user(held.user);
+std::optional<OpenVault> open_vault(VaultLock lock, std::string_view passphrase) {
+    Vault vault;
+    const json_object record = accounts::web_user(vault.user);
     const json& previous = member(record, "vault_prev");
+    const auto open = [&](const Key& key) {
+        return OpenVault(std::move(lock), std::move(vault), key);
+    };
     if (const auto key = vault_key_from(passphrase, member(record, "vault"))) {
         if (previous.is_null()) {
-            remove_copies(held);  // of a change that never got to its second step
-            return OpenVault(std::move(held), *key);
+            remove_copies(vault);  // of a change that never got to its second step
+            return open(*key);
         }
-        if ((opens_with(held.index(), *key) || copies_are_current(held)) &&
-            complete_change(held, *key))
-            return OpenVault(std::move(held), *key);
+        if ((opens(vault, INDEX, *key) || copies_are_current(vault)) &&
+            complete_change(vault, *key))
+            return open(*key);
     }
     if (const auto key = vault_key_from(passphrase, previous)) {
-        if (undo_change(held, *key)) return OpenVault(std::move(held), *key);
+        if (undo_change(vault, *key)) return open(*key);
         flash(t("vault_pass_changed"));  // only the new one will do
     }
     return {};
@@ -164,17 +169,17 @@ bool vault_change_pass(const OpenVault& vault, std::string_view new_passphrase) 
     const char* stage = "";
     size_t copied = 0, entries = 0;
     try {
-        if (!vault.has_index()) {
-            if (!files_like(vault, "*.tv").empty())
+        if (!vault.folder.status(INDEX)) {
+            if (!vault.blobs().empty())
                 throw ValueError("no index was re-encrypted — the vault has no readable index");
             vault.write_index({});  // by it the next unlocking knows how far this came
         }
-        const json_object index = read_index(vault.index(), vault.key);
+        const json_object index = read_index(vault, INDEX, vault.key);
         entries = index.size();
         copied = copy_blobs(vault, index, new_key);
         stage = " (index check failed)";
         check_index_copy(vault, index, new_key);
-        flush_disk(vault.folder);
+        flush_disk(vault.folder.path());
     } catch (const std::exception& error) {
         log_warning("vault re-key aborted%s, nothing changed: %s", stage, error);
         remove_copies(vault);

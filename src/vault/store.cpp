@@ -9,7 +9,7 @@
 #include "platform/router.h"
 #include "platform/text.h"
 #include "storage/quota.h"
-#include "vault/index.h"
+#include "storage/vault_names.h"
 #include "vault/keys.h"
 
 namespace zarn::vault {
@@ -23,10 +23,6 @@ void check_id(const std::string& bid) {
 }
 
 }  // namespace
-
-IncomingFile::IncomingFile() : spool_(new_spool(Folder(Vault().folder))) {
-    need(1);
-}
 
 void IncomingFile::need(uint64_t size) {
     if (!room_.reserve(size)) throw ValueError(t("quota_exceeded"));
@@ -49,19 +45,19 @@ void IncomingFile::vault_store(const std::string& name) {
     if (!vault) throw ValueError(t("vault_locked"));
     blob_.seal_for(vault->key);
 
-    const std::string id = hex(random_bytes(16)), path = vault->blob(id);
-    publish(std::move(spool_), Folder(vault->folder), base_name(path), {.mode = 0600});
+    json_object index = vault->index();
+    const std::string id = hex(random_bytes(16));
+    index[id] = {{"name", name.empty() ? "file" : cut(name, LONGEST_NAME)},
+                 {"size", blob_.size()},
+                 {"ts", now()}};
+    publish(std::move(spool_), vault->folder, blob_name(id), {.mode = 0600});
     try {
-        vault->update_index([&](json_object& index) {
-            index[id] = {{"name", name.empty() ? "file" : cut(name, LONGEST_NAME)},
-                         {"size", blob_.size()},
-                         {"ts", now()}};
-        });
+        vault->write_index(index);
     } catch (...) {
-        remove_file(path);
+        vault->folder.remove(blob_name(id));
         throw;
     }
-    storage::count_stored(vault->folder, blob_.size());
+    storage::count_stored(storage::vault_dir_for(vault->user), blob_.size());
 }
 
 Response vault_download(const std::string& bid) {
@@ -69,13 +65,13 @@ Response vault_download(const std::string& bid) {
     if (!key) fail(403);
     check_id(bid);
     const Vault vault;
-    const json_object index = vault_read_index(vault, *key);
+    const json_object index = vault.files(*key);
     const json& entry = member(index, bid);
-    const std::string path = vault.blob(bid);
-    if (!truthy(entry) || !is_file(path)) fail(404);
+    const std::string blob_file = blob_name(bid);
+    if (!truthy(entry) || !vault.folder.status(blob_file)) fail(404);
 
-    const auto blob =
-        std::make_shared<BlobReader>(*key, open_file(vault.readable(path, *key), O_RDONLY));
+    const auto blob = std::make_shared<BlobReader>(
+        *key, vault.folder.open(vault.readable(blob_file, *key), O_RDONLY));
     Response response;
     response.headers = {
         {"Content-Type", "application/octet-stream"},
@@ -95,19 +91,26 @@ Response vault_delete(const std::string& bid) {
     const auto vault = OpenVault::unlocked();
     if (!vault) fail(403);
     check_id(bid);
-    const std::string path = vault->blob(bid);
-    const auto status = lstat_of(path);
-    vault->update_index([&](json_object& index) {
+    const std::string file = blob_name(bid);
+    try {
+        json_object index = vault->index();
         // Before the new index is written: that may need the room. And what is still listed can be
         // deleted again, but a file that no index names would stay for ever.
-        try {
-            if (remove_file(path) && status)
-                storage::count_removed(path, {uint64_t(status->st_size), 1});
-        } catch (const OsError& error) {
-            log_warning("a deleted vault file stayed on the disk: %s", error);
+        if (const auto status = vault->folder.status(file)) {
+            vault->folder.remove(file);
+            storage::count_removed(join_path(storage::vault_dir_for(vault->user), file),
+                                   {uint64_t(status->st_size), 1});
         }
+        const std::string name = text_of(member(member(index, bid), "name"));
         remove_member(index, bid);
-    });
+        vault->write_index(index);
+        if (!name.empty()) flash(fill(t("vault_deleted"), {{"name", name}}));
+    } catch (const ValueError& error) {
+        flash(error.what(), "err");
+    } catch (const OsError& error) {
+        log_warning("a vault file wasn't deleted: %s", error);
+        flash(fill(t("vault_del_failed"), {{"why", error.reason()}}), "err");
+    }
     return redirect(url_for("vault_page"));
 }
 

@@ -6,14 +6,16 @@
 #include "platform/http.h"
 #include "storage/quota.h"
 #include "vault/blob.h"
+#include "vault/index.h"
 
 namespace zarn::vault {
 
 // A file on its way in. It is sealed as it arrives, and nothing of it remains unless it is stored.
-// Where the quota is used up or the vault was locked meanwhile, a ValueError tells the user so.
+// Where the quota is used up, the index is damaged or the vault was locked meanwhile, a ValueError
+// tells the user so.
 class IncomingFile {
   public:
-    IncomingFile();
+    IncomingFile() { need(1); }
     void write(std::string_view piece);
     void finish() { blob_.finish(); }
     void vault_store(const std::string& name);  // once, after finish()
@@ -21,7 +23,7 @@ class IncomingFile {
   private:
     void need(uint64_t size);
 
-    Spool spool_;
+    Spool spool_ = new_spool(Vault().folder);
     BlobWriter blob_{spool_.fd.get()};
     uint64_t next_check_ = 0;
     storage::Reservation room_ = storage::room_for(session().text("user"));

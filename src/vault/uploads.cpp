@@ -30,7 +30,7 @@ Response answer(bool ok, const std::string& text, int status = 0) {
 }
 
 std::string why_not_stored(const OsError& error) {
-    return error.code == ENOSPC ? error.reason() : "write failed";
+    return error.code == ENOSPC || error.code == ENOMEDIUM ? error.reason() : "write failed";
 }
 
 // The path inside a dropped folder, or else the file's own name.

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { drop, panelTest, user } from "./panel.mjs";
+import { decline, drop, panelTest, user } from "./panel.mjs";
 
 const settings = { web_users: { alice: user("alice") } };
 const HATED = ["with space.txt", `"quoted" 'single'.txt`, "<img src=x onerror=alert(1)>.txt", "Ștefan & Ioana.txt",
@@ -17,7 +17,7 @@ function fill(folder, files) {
 
 panelTest("a folder is dropped, shared and fetched by somebody else", settings, async (panel) => {
   const photos = join(mkdtempSync(join(tmpdir(), "drop-")), "photos");
-  const files = Object.fromEntries(Array.from({ length: 48 }, (_, i) => [`2026/${i}.txt`, `text ${i}`]));
+  const files = Object.fromEntries(Array.from({ length: 130 }, (_, i) => [`2026/${i}.txt`, `text ${i}`]));
   fill(photos, { ...files, "to cancel.txt": "x", "日本語": "no letter of this name can be kept" });
   mkdirSync(join(panel.storage, "alice/in"), { recursive: true });
 
@@ -31,24 +31,28 @@ panelTest("a folder is dropped, shared and fetched by somebody else", settings, 
   });
   await drop(page, "#drop", [photos]);
   const row = (name) => page.locator(".up", { hasText: name });
-  await page.waitForFunction(() => document.querySelectorAll(".up").length === 50);
+  await page.waitForFunction(() => document.querySelectorAll(".up").length === 132);
   await row("photos/to cancel.txt").locator("button").click();
   go();
   await row("photos/日本語").and(page.locator(".bad")).waitFor();
-  await page.waitForFunction(() => document.querySelectorAll(".up.done").length === 48);
+  await page.waitForFunction(() => document.querySelectorAll(".up.done").length === 130);
   await panel.picture(page, "files-uploaded");
   assert.equal(await row("photos/日本語").getAttribute("title"), "Invalid file name.");
-  assert.equal(await row("photos/to cancel.txt").locator(".dzpct").textContent(), "✗");
+  assert.equal(await row("photos/to cancel.txt").and(page.locator(".off")).locator("small").textContent(), "Cancelled");
+  assert.equal(await page.locator("#progress header span").textContent(), "✓ 130 · ✗ 1");
   assert.deepEqual(readdirSync(join(panel.storage, "alice/in/photos")), ["2026"]);
-  assert.equal(readdirSync(join(panel.storage, "alice/in/photos/2026")).length, 48);
+  assert.equal(readdirSync(join(panel.storage, "alice/in/photos/2026")).length, 130);
   panel.complaints.length = 0;  // the browser names the refused request
 
   await page.goto("/browse/in/photos/2026");
-  await page.locator("tr", { hasText: "17.txt" }).locator(".a-link").click();
+  let asked = 0;
+  page.on("request", (request) => { asked += request.url().endsWith("/link"); });
+  await page.locator("tr:has(a[title='17.txt']) .a-link").dblclick();
   const link = await page.locator("#dlbox.show input").inputValue();
   await panel.picture(page, "files-link");
   const reply = await fetch(link);
   assert.equal(await reply.text(), "text 17");
+  assert.equal(asked, 1);
 });
 
 panelTest("files are looked at, selected and deleted under any name", settings, async (panel) => {
@@ -84,6 +88,12 @@ panelTest("files are looked at, selected and deleted under any name", settings, 
   await panel.picture(page, "files-selected");
   await row("Folder").locator(".selchk").uncheck();
   await row("film.mp4").locator(".selchk").uncheck();
+
+  // "Cancel" keeps what was asked about.
+  const before = readdirSync(home);
+  for (const button of ["#delpicked button", "tr:has(a[title='50%?#.txt']) .a-del", "tr:has(a[title=Folder]) .a-del"])
+    await decline(page, button);
+  assert.deepEqual(readdirSync(home), before);
   page.once("dialog", (dialog) => dialog.accept());
   await page.locator("#delpicked button").click();
   await page.waitForSelector(".flash.ok");
@@ -98,6 +108,14 @@ panelTest("files are looked at, selected and deleted under any name", settings, 
   await page.waitForSelector(".flash.ok");
   assert.deepEqual(readdirSync(join(home, "Folder")).sort(), ["film.mp4", "inner.txt"]);
 
+  // A folder can't go into itself, nor into what it holds.
+  mkdirSync(join(home, "Folder/sub/deeper"), { recursive: true });
+  mkdirSync(join(home, "Folder 2"));
+  await page.reload();
+  await row("Folder").locator(".a-move").click();
+  assert.equal(await page.locator("#movefolder .dests").innerText(), "Home (top level)\nFolder 2");
+  await page.keyboard.press("Escape");
+
   const questions = [];
   page.on("dialog", (dialog) => {
     questions.push(dialog.message());
@@ -105,7 +123,7 @@ panelTest("files are looked at, selected and deleted under any name", settings, 
   });
   await row("Folder").locator(".a-rename").click();
   await row("New name").locator(".a-del").click();
-  await page.waitForSelector(".none");
+  await page.waitForSelector(".flash:has-text('deleted')");
   assert.deepEqual(questions, ["New name for this folder:",
                                "Delete folder 'New name' and everything inside it? This cannot be undone."]);
   assert.equal(existsSync(join(home, "New name")), false);
@@ -164,6 +182,45 @@ panelTest("an upload that stalls is given up, and the next one goes on", setting
   await page.clock.runFor(1000);  // time enough to reload, which would hide what went wrong
   assert.equal(await page.locator(".up").count(), 2);
   assert.deepEqual(readdirSync(join(panel.storage, "alice")), ["b.txt"]);
+});
+
+panelTest("every failed upload says why, and no new version of the page breaks one off", settings, async (panel) => {
+  const page = await panel.open("/browse/", { user: "alice" });
+  await page.evaluate(() => navigator.serviceWorker.ready);
+  await page.reload();
+  const send = (...names) => page.setInputFiles("#filepick", names.map((name) => ({ name, mimeType: "text/plain", buffer: Buffer.from(name) })));
+  const html = { contentType: "text/html", body: "<h1>Gateway Timeout</h1>" };
+  const answers = {
+    "told.txt": [(route) => route.fulfill({ status: 400, json: { ok: false, msg: "No room." } }), "No room."],
+    "proxy.txt": [(route) => route.fulfill({ status: 504, ...html }), "That didn't work (504)"],
+    "lost.txt": [(route) => route.abort(), "Upload failed — the connection dropped. Try again."],
+    "token.txt": [(route) => route.continue({ headers: { ...route.request().headers(), "x-csrf-token": "" } }), "That request didn't make sense"],
+  };
+  await page.route("**/upload?*", (route) => answers[/filename="(.*?)"/.exec(route.request().postData())[1]][0](route));
+  await send(...Object.keys(answers));
+  for (const [name, [, why]] of Object.entries(answers))
+    assert.equal(await page.locator(".up.bad", { hasText: name }).locator("small").textContent(), why);
+  await page.click("#closelist");
+  await page.unroute("**/upload?*");
+  panel.complaints.length = 0;  // the browser names them too
+
+  let go;
+  const held = new Promise((done) => { go = done; });
+  await page.route("**/upload?*", async (route) => {
+    await held;
+    await route.continue();
+  });
+  await send("long.iso", "next.txt");
+  await page.evaluate(() => navigator.serviceWorker.dispatchEvent(new Event("controllerchange")));
+  await page.waitForTimeout(1500);
+  const reloaded = page.waitForEvent("load");
+  go();
+  await reloaded;
+  await page.fill("#newfolder", "half a na");
+  await page.evaluate(() => navigator.serviceWorker.dispatchEvent(new Event("controllerchange")));
+  await page.waitForTimeout(1500);
+  assert.equal(await page.inputValue("#newfolder"), "half a na");
+  assert.deepEqual(readdirSync(join(panel.storage, "alice")).sort(), ["long.iso", "next.txt"]);
 });
 
 panelTest("an upload into a long list stays in sight, and leaving asks first", settings, async (panel) => {

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { panelTest, user } from "./panel.mjs";
+import { decline, panelTest, user } from "./panel.mjs";
 
 const settings = { upload_links_enabled: true, web_users: { alice: user("alice") } };
 const file = (name, size = 4) => ({ name, mimeType: "application/octet-stream", buffer: Buffer.alloc(size, "text") });
@@ -121,10 +121,12 @@ panelTest("links are copied, protected, revoked and deleted", settings, async (p
   await page.click("#pwmake");
   assert.match(await page.inputValue("#pwbox [name=pw]"), /^(?=.*[2-9])(?=.*[-!@#$%^&*_=+])[\x21-\x7e]{14}$/);
   await panel.picture(page, "uploads-password");
+  await decline(page, "#pwremove");
   await page.click("#pwremove");
   await first.getByText("Set password").waitFor();
   panel.complaints.length = 0;  // the browser names the refused request
 
+  await decline(page, ".revoke button >> nth=0");
   await first.getByText("Revoke").click();
   await first.getByText("Revoked").waitFor();
   assert.equal(await first.locator("button").count(), 0);
@@ -134,12 +136,14 @@ panelTest("links are copied, protected, revoked and deleted", settings, async (p
 
   await page.click("#delsome button");
   await first.locator(".selchk").check();
+  await decline(page, "#delsome button");
   await page.click("#delsome button");
   await page.getByText("Deleted 1 upload link.").waitFor();
   for (let i = 0; i < 58; i++) await makeLink(page, { dir: folders[i % folders.length], label: i % 3 ? "" : `Number ${i}` });
   await page.reload();
   assert.equal(await links.count(), 60);
   await panel.picture(page, "uploads-sixty");
+  await decline(page, "#delall button");
   await page.click("#delall button");
   await page.locator(".none").waitFor();
   assert.deepEqual(questions, [

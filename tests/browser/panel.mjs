@@ -40,6 +40,24 @@ export async function drop(page, selector, paths) {
   }
 }
 
+// Clicks a button and answers its question with "Cancel": then nothing may be sent. Returns the question.
+export async function decline(page, button) {
+  const sent = [], others = page.listeners("dialog");
+  const note = (request) => sent.push(`${request.method()} ${request.url()}`);
+  page.removeAllListeners("dialog");
+  page.on("request", note);
+  const asked = page.waitForEvent("dialog", { timeout: 5000 });
+  const click = page.locator(button).click();
+  const dialog = await asked;
+  await dialog.dismiss();
+  await click;
+  await page.waitForTimeout(200);
+  page.off("request", note);
+  for (const other of others) page.on("dialog", other);
+  assert.deepEqual(sent, [], `"${dialog.message()}" was answered with "Cancel"`);
+  return dialog.message();
+}
+
 function freePort() {
   return new Promise((done) => {
     const server = createServer().listen(0, "127.0.0.1", () => {

@@ -1,12 +1,13 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { createServer } from "node:http";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { panelTest, user } from "./panel.mjs";
+import { decline, panelTest, user } from "./panel.mjs";
 
 // What a QR reader makes of a picture, and the code that an authenticator app shows.
 const scan = async (element) => {
-  const path = join(process.env.ZARN_PICTURES, "qr.png");
+  const path = join(tmpdir(), "qr.png");  // the folder of this run alone
   await element.screenshot({ path });
   return execFileSync("zbarimg", ["--quiet", "--raw", path], { encoding: "utf8" }).trim();
 };
@@ -61,9 +62,8 @@ panelTest("an extension is set up, enrols with a code and syncs from its own ori
   await page.reload();
   await panel.picture(page, "passwords");
   assert.match(await page.locator("#devices tbody").textContent(), /Laptop.*127\.0\.0\.1/);
-  page.once("dialog", (dialog) => dialog.dismiss());
-  await page.click("#devices button");
-  assert.equal(await page.locator("#devices tbody tr").count(), 1);
+  for (const button of ["#devices button", "text=Remove access", "text=Disable 2FA", "form[action$=reset-vault] button"])
+    await decline(page, button);
   page.once("dialog", (dialog) => dialog.accept());
   await page.click("#devices button");
   await page.locator("text=No browsers enrolled yet.").waitFor();

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { drop, panelTest, user } from "./panel.mjs";
+import { decline, drop, panelTest, user } from "./panel.mjs";
 
 panelTest("a vault is created, filled, locked and opened again", { web_users: { alice: user("alice") } }, async (panel) => {
   const page = await panel.open("/vault", { user: "alice" });
@@ -31,15 +31,19 @@ panelTest("a vault is created, filled, locked and opened again", { web_users: { 
   assert.match(await row.textContent(), /photos\/2026\/Ștefan & Ioana 7\.jpg\s*21\.6 kB/);
   const [download] = await Promise.all([page.waitForEvent("download"), row.locator("a").click()]);
   assert.equal(readFileSync(await download.path(), "utf8"), "picture 7".repeat(2402));
+  const name = "photos/2026/Ștefan & Ioana 7.jpg";
+  assert.equal(await decline(page, "#files tr:not([hidden]) .btn-d"), `Delete the encrypted file '${name}'? This cannot be undone.`);
   page.once("dialog", (dialog) => dialog.accept());
   await row.locator("button").click();
-  await page.waitForFunction(() => document.querySelectorAll("#files tbody tr").length === 12);
+  await page.locator(".flash", { hasText: `File '${name}' deleted.` }).waitFor();
+  assert.equal(await page.locator("#files tbody tr").count(), 12);
 
   await page.click("summary");
   await panel.picture(page, "vault-change");
   await page.click("form[action$=lock] button");
   await page.locator("form[action$=unlock]").waitFor();
   await panel.picture(page, "vault-locked");
+  await decline(page, "form[action$=reset] button");
   await page.click(".langs a:text('RO')");
   await page.waitForSelector("html[lang=ro]");
   await panel.picture(page, "vault-locked-ro");

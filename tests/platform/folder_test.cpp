@@ -9,6 +9,7 @@
 #include <functional>
 #include <thread>
 
+#include "platform/publish.h"
 #include "platform/text.h"
 #include "platform/tree.h"
 #include "support/panel.h"
@@ -62,6 +63,8 @@ const std::vector<Use> USES = {
          home.give("work/file", {1234, 1234, 0777});
      }},
     {"replace", [](const Folder& home) { home.replace("work/file", "root was here"); }},
+    {"publish",
+     [](const Folder& home) { publish(new_spool(home), home.below("work"), "whole", {}); }},
     {"rename from", [](const Folder& home) { home.rename_over("work/file", "taken"); }},
     {"rename to", [](const Folder& home) { home.rename_over("mine", "work/file"); }},
     {"remove", [](const Folder& home) { home.remove("work/file"); }},

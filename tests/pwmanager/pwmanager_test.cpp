@@ -146,12 +146,19 @@ TEST_F(PasswordManager, GivesEachOwnerOneAccessAccount) {
     EXPECT_EQ(count("pw_vaults"), 0);
     EXPECT_EQ(count("pw_devices"), 1);
 
-    // Of two clicks on "Remove access" the second finds the name in other hands.
-    d.run("BEGIN IMMEDIATE");
-    std::thread click([&] { access(bob, {{"action", "remove"}}); });
-    overtake("UPDATE pw_creds SET owner = 'alice'");
-    click.join();
-    EXPECT_EQ(api("GET", "meta", bobs_next).status, 200);
+    // Of two clicks the second finds the name in other hands.
+    ASSERT_EQ(put(bobs_next, "QUJD", 0).status, 200);
+    for (const char* button : {"access", "reset-vault"}) {
+        d.run("BEGIN IMMEDIATE");
+        std::thread click([&] {
+            bob.post(format("/passwords/%s", button), {{"action", "remove"}});
+        });
+        overtake("UPDATE pw_creds SET owner = 'alice'");
+        click.join();
+        EXPECT_TRUE(truthy(member(api("GET", "vault", bobs_next).as_json(), "exists"))) << button;
+        d.run("UPDATE pw_creds SET owner = 'bob'");
+        d.commit();
+    }
 }
 
 TEST_F(PasswordManager, KeepsTheVaultThatWasSeenLast) {
@@ -193,12 +200,17 @@ TEST_F(PasswordManager, KeepsTheVaultThatWasSeenLast) {
             << text_of(c.blob).substr(0, 10) << " " << dump_json(c.base);
     EXPECT_EQ(api("GET", "vault", first).as_json().at("blob"), "");
 
+    // A browser that missed the reset must not replace the new vault by the one that nobody can open.
     alice.post("/passwords/reset-vault");
-    EXPECT_EQ(error(put(first, "", 3)), "409 conflict");
-    EXPECT_EQ(put(first, "", 0).as_json().at("revision"), 1);
+    EXPECT_EQ(api("GET", "vault", second).body, R"({"ok": true, "exists": false, "revision": 0})");
+    EXPECT_EQ(enroll("alice").as_json().at("exists"), false);
+    EXPECT_FALSE(alice.get("/passwords").has("/passwords/reset-vault"));
+    EXPECT_EQ(put(second, "", 3).body, R"({"ok": false, "error": "conflict", "revision": 0})");
+    EXPECT_EQ(put(first, "", 0).as_json().at("revision"), 4);
+    for (const int seen : {0, 1, 3}) EXPECT_EQ(error(put(second, "AAE=", seen)), "409 conflict");
 
-    // Two at once have both seen revision 1.
-    const std::string vault = R"({"blob": "AAE=", "base_revision": 1})";
+    // Two at once have both seen revision 4.
+    const std::string vault = R"({"blob": "AAE=", "base_revision": 4})";
     testing::Connection one = testing::connect_to(panel.port),
                         two = testing::connect_to(panel.port);
     begin(one, "PUT /api/pw/vault", first, vault.size());
@@ -309,6 +321,11 @@ TEST_F(PasswordManager, AsksForACodeWhereTheOwnerWantsIt) {
     EXPECT_EQ(error(enroll("alice")), "401 invalid_2fa");
     EXPECT_EQ(error(enroll("alice", "wrong", json(code_now()))), "401 invalid_credentials");
     EXPECT_EQ(enroll("alice", PASSWORD, json(code_now())).status, 200);
+    // Whoever has the password must not try all codes.
+    const std::string home = std::exchange(extension.address, "203.0.113.8");
+    for (int i = 0; i < 8; i++) EXPECT_EQ(error(enroll("alice", PASSWORD, "x")), "401 invalid_2fa");
+    EXPECT_EQ(error(enroll("alice", PASSWORD, json(code_now()))), "429 locked");
+    extension.address = home;
     EXPECT_EQ(api("GET", "meta", before).status, 200) << "enrolled browsers go on";
 
     EXPECT_EQ(error(api("POST", "verify2fa", before)), "401 2fa_required");

@@ -18,6 +18,7 @@
 #include "platform/router.h"
 #include "platform/text.h"
 #include "routes.h"
+#include "storage/datastores.h"
 #include "storage/groups.h"
 #include "storage/paths.h"
 #include "storage/quota.h"
@@ -262,6 +263,13 @@ TEST_F(Accounts, ATenantOverItsQuotaIsLockedOutAndComesBack) {
     EXPECT_FALSE(is_locked("other"));
     EXPECT_EQ(storage::reenable_ftp("alice"), storage::Reenabled::still_over);
 
+    alice_has("quota_gb", 0);
+    storage::sweep_quotas();
+    EXPECT_FALSE(is_locked("b1") || is_locked("b2"));
+    alice_has("quota_gb", 1000.0 / double(GB));
+    storage::sweep_quotas();
+    EXPECT_TRUE(is_locked("b1") && is_locked("b2"));
+
     run({"usermod", "-U", "b1"});  // unlocked by other means: locked again within a sweep
     storage::sweep_quotas();
     EXPECT_TRUE(is_locked("b1"));
@@ -318,6 +326,15 @@ TEST_F(Accounts, ADiskThatIsAwayEndsNoSuspension) {
     make_folders(STORAGE_ROOT);
     storage::sweep_quotas();
     EXPECT_TRUE(storage::tenant_quota_status("alice").suspended && is_locked("b1"));
+    // What lies below the mount point isn't hers.
+    make_folders(at("alice"));
+    replace_file(FSTAB, "UUID=0 " + STORAGE_ROOT + " ext4 nofail 0 0\n");
+    storage::sweep_quotas();
+    EXPECT_TRUE(storage::tenant_quota_status("alice").suspended && is_locked("b1"));
+    // A table that can't be read doesn't say that all disks are there.
+    replace_link(FSTAB, FSTAB);
+    EXPECT_THROW(storage::is_away(at("alice")), OsError);
+    remove_file(FSTAB);
     remove_tree(STORAGE_ROOT);
     ASSERT_EQ(rename(away.c_str(), STORAGE_ROOT.c_str()), 0);
 }

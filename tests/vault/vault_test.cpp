@@ -220,14 +220,6 @@ TEST_F(Vaults, CountAtOnceLikeOtherFolders) {
     EXPECT_TRUE(used("10.0 MB"));
 }
 
-TEST_F(Vaults, TakeNothingWhileTheirFolderIsAway) {
-    create(FIRST, FIRST);
-    EXPECT_EQ(store("a", "x").status, 200);
-    run({"mv", folder, folder + ".away"});  // with its disk, or deleted with its tenant
-    EXPECT_TRUE(store("b", "x").has("write failed"));
-    EXPECT_FALSE(exists(folder));
-}
-
 TEST_F(Vaults, KeepToTheQuota) {
     create(FIRST, FIRST);
     const std::string ballast = panel.storage + "/alice/ballast";
@@ -331,8 +323,11 @@ TEST_F(Vaults, TellWhatWasDamaged) {
 
     // An index that can't be read is no empty one.
     replace_file(index, names.substr(0, names.size() - 1));
-    EXPECT_EQ(store("new", "x").status, 500);
-    EXPECT_EQ(alice.post("/vault/delete/" + id).status, 500);
+    const std::string damaged = text_of(member(store("new", "x").as_json(), "msg"));
+    EXPECT_TRUE(damaged.starts_with("The vault's list of files is damaged")) << damaged;
+    EXPECT_EQ(alice.said(alice.post("/vault/delete/" + id)), damaged);
+    EXPECT_TRUE(alice.get("/vault").has(damaged.substr(20)));
+    EXPECT_FALSE(alice.get("/vault").has("The vault is empty"));
     EXPECT_EQ(read_file(index), names.substr(0, names.size() - 1));
     EXPECT_EQ(on_disk(".tv"), (std::vector<std::string>{id + ".tv"}));
     EXPECT_EQ(change(FIRST, SECOND), FAILED);
@@ -386,11 +381,9 @@ TEST_F(Vaults, ChangeTheirPassphrase) {
     // Without an index there must be no files either.
     remove_file(index);
     EXPECT_EQ(change(SECOND, FIRST), FAILED);
-    // A folder that is gone may come back, with its disk: there must be no second vault meanwhile.
+    EXPECT_EQ(store("new", "text").status, 400);
     remove_tree(folder);
-    EXPECT_EQ(store("new", "text").body, R"({"ok": false, "msg": "write failed"})");
-    EXPECT_EQ(change(SECOND, FIRST), FAILED);
-    make_folders(folder);
+    make_folders(folder);  // as earlier versions left a new one
     EXPECT_EQ(change(SECOND, FIRST), "Passphrase changed and the vault re-encrypted.");
     EXPECT_EQ(unlock(alice, FIRST), "");
     EXPECT_EQ(store("new", "text").status, 200);
@@ -630,6 +623,47 @@ TEST_F(Vaults, OutliveADiskThatGoesDuringAChange) {
     EXPECT_EQ(contents(alice), files);
     umount2(folder.c_str(), MNT_DETACH);
     umount(disk.path.c_str());
+}
+
+// What people can do then must not cost them the files on it.
+TEST_F(Vaults, WaitForTheirDisk) {
+    create(FIRST, FIRST);
+    store("a", "text");
+    const std::string id = listed(alice)[0].second, old_copy = panel.data + "/old copy";
+    ASSERT_TRUE(run({"cp", "-a", folder, old_copy}).ok());
+    EXPECT_EQ(change(FIRST, SECOND), "Passphrase changed and the vault re-encrypted.");
+    const std::string disk = panel.data + "/disk";
+    ASSERT_EQ(rename(folder.c_str(), disk.c_str()), 0);
+
+    const auto refuses_everything = [&] {
+        const json record = saved("vault");
+        Client elsewhere = panel.signed_in("alice");
+        EXPECT_TRUE(elsewhere.get("/vault").has("A disk is missing"));
+        for (const char* passphrase : {FIRST, SECOND})
+            EXPECT_EQ(unlock(elsewhere, passphrase), "status 503");
+        EXPECT_EQ(alice.get("/vault").status, 503);
+        EXPECT_EQ(alice.get("/vault/dl/" + id).status, 503);
+        EXPECT_EQ(alice.post("/vault/delete/" + id).status, 503);
+        EXPECT_EQ(store("b", "x").body, R"({"ok": false, "msg": "Its disk is missing"})");
+        EXPECT_EQ(change(SECOND, FIRST), "status 503");
+        EXPECT_EQ(alice.post("/vault/reset").status, 503);
+        EXPECT_EQ(create(FIRST, FIRST), "A vault already exists.");
+        EXPECT_EQ(saved("vault"), record);
+    };
+    refuses_everything();  // mounted by hand, it stands in no table
+    EXPECT_FALSE(exists(folder));
+
+    ASSERT_EQ(rename(old_copy.c_str(), folder.c_str()), 0);
+    const std::string table = read_file("/etc/fstab");
+    replace_file("/etc/fstab", table + format("UUID=x %s ext4 nofail 0 2\n", folder));
+    refuses_everything();
+    EXPECT_EQ(list_folder(folder).size(), 2u);
+    replace_file("/etc/fstab", table);
+
+    remove_tree(folder);
+    ASSERT_EQ(rename(disk.c_str(), folder.c_str()), 0);
+    EXPECT_EQ(contents(alice), (std::map<std::string, std::string>{{"a", "text"}}));
+    EXPECT_EQ(unlock(alice, SECOND), "");
 }
 
 // The copies of a change are the panel's doing: they must not lock anybody's backups out.

@@ -1,12 +1,20 @@
-// Installs the service worker. A new version takes over at once, and the page reloads with it.
+// Installs the service worker. A new version takes over at once, and the page reloads with it as soon
+// as nobody loses anything by that: an upload on its way, a film, what somebody has typed.
 if ("serviceWorker" in navigator) {
   const workers = navigator.serviceWorker;
   const hadWorker = Boolean(workers.controller);
   let reloading = false;
+  const atWork = () => document.querySelector("#progress:not([hidden])") ||
+    [...document.querySelectorAll("video")].some((film) => !film.paused) ||
+    [...document.querySelectorAll("main :is(input,textarea)")].some((field) => field.value !== field.defaultValue);
   workers.addEventListener("controllerchange", () => {
     if (!hadWorker || reloading) return;
     reloading = true;
-    location.reload();
+    const reload = () => {
+      if (atWork()) return setTimeout(reload, 1000);
+      location.reload();
+    };
+    reload();
   });
 
   window.addEventListener("load", async () => {

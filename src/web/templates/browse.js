@@ -58,7 +58,10 @@ const submit = (form, fields) => {
   form.requestSubmit();
 };
 
+let linking = false;  // of two clicks the second has nothing to add
 const makeLink = async (path) => {
+  if (linking) return;
+  linking = true;
   const body = new FormData(), box = $("#dlbox");
   body.append("path", path);
   try {
@@ -72,7 +75,11 @@ const makeLink = async (path) => {
   } catch {
     alert({{ t("dl_link_err")|tojson }});
   }
+  linking = false;
 };
+
+// The bytes of a path token, so that one can be told to lie in another.
+const pathOf = (token) => atob(token.replaceAll("-", "+").replaceAll("_", "/"));
 
 const actions = {
   rename: ({ path, name }) => {
@@ -84,8 +91,8 @@ const actions = {
     box.querySelector("[name=path]").value = path;
     box.querySelector("p").textContent = name;
     for (const choice of box.querySelectorAll("[name=dest]")) {
-      choice.parentElement.hidden = choice.value === path;
-      if (choice.value === path) choice.checked = false;
+      choice.parentElement.hidden = `${pathOf(choice.value)}/`.startsWith(`${pathOf(path)}/`);
+      if (choice.parentElement.hidden) choice.checked = false;
     }
     openBox(box);
   },

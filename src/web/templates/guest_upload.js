@@ -68,7 +68,7 @@
       row.scrollIntoView({ block: "nearest" });
       const problem = await send(file, row);
       if (!problem) showShare(row, 100);
-      finish(row, !problem, problem ? "✗" : "✓ " + {{ t("ul_up_done")|tojson }}, problem);
+      finish(row, problem ? "bad" : "done", problem ? "✗" : "✓ " + {{ t("ul_up_done")|tojson }}, problem);
       said.textContent = row.innerText;  // for those who can't see the row
     }
     sending = false;
@@ -90,6 +90,7 @@
     const request = new XMLHttpRequest(), body = new FormData();
     body.append("file", file);
     request.open("POST", {{ post_url|tojson }});
+    request.setRequestHeader("Accept", "application/json");  // errors too
     if (password !== null) request.setRequestHeader("X-Upload-Password", password);
     request.upload.onprogress = ({ lengthComputable, loaded, total }) => {
       if (lengthComputable) showShare(row, Math.round((loaded / total) * 100));
@@ -102,7 +103,7 @@
         answer = JSON.parse(request.responseText);
       } catch { /* no answer of ours */ }
       const stored = request.status === 200 && answer.ok;
-      done({ away, problem: stored ? "" : texts[answer.msg] || answer.msg || (away ? awayText : failed) });
+      done({ away, problem: stored ? "" : texts[answer.msg] || answer.msg || answer.error || (away ? awayText : failed) });
     };
     request.send(body);
   });

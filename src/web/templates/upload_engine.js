@@ -15,6 +15,7 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
   let batch = null;  // {items, at, stored, failed}: what is being uploaded
   let fetching = 0;  // addresses on their way
   let reload = 0;
+  const CANCELLED = ["off", "✗", {{ t("cancelled")|tojson }}];
 
   const reloadSoon = () => { reload = setTimeout(() => location.reload(), RELOAD_MS); };
 
@@ -62,13 +63,24 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
     setTimeout(() => document.getElementById("ov").classList.remove("show"), 300);
   });
 
+  // What an answer says about a failure; "" for one that isn't the panel's.
+  const whyIn = (answer) => {
+    try {
+      const { msg, error } = JSON.parse(answer);
+      return msg || error;
+    } catch {
+      return "";
+    }
+  };
+  const unexplained = (status) => `${ {{ t("err_gen_t")|tojson }} } (${status})`;
+
   // --- Files ---
 
   const cancel = (item) => {
     if (item.over) return;
     item.over = true;
     if (item.request) item.abort("cancel");
-    else finish(item.row, false, "✗");
+    else finish(item.row, ...CANCELLED);
   };
 
   const add = (files) => {
@@ -101,8 +113,8 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
       item.over = true;
     }
     clearInterval(awake);
-    const { items, stored, failed } = batch;
-    said.textContent = `✓ ${stored}` + (stored < items.length ? ` · ✗ ${items.length - stored}` : "");
+    const { stored, failed } = batch;
+    said.textContent = `✓ ${stored}` + (failed ? ` · ✗ ${failed}` : "");
     scrollTo(progress.querySelector(".bad"));
     if (stored && !failed) reloadSoon();
     batch = null;
@@ -136,16 +148,16 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
       moved = Date.now();
       showShare(row, 100);
     };
-    const end = (good, sign, why) => {
+    const end = (state, sign, why) => {
       clearInterval(watch);
       item.request = null;
-      if (good) batch.stored++;
-      else if (stopped !== "cancel") batch.failed++;
-      finish(row, good, sign, why);
+      if (state === "done") batch.stored++;
+      if (state === "bad") batch.failed++;
+      finish(row, state, sign, why);
       done();
     };
     request.onload = () => {
-      if (request.status >= 200 && request.status < 300) return end(true, "✓");
+      if (request.status >= 200 && request.status < 300) return end("done", "✓");
       // The server is restarting, or busy.
       const away = request.status === 502 || request.status === 503;
       if (away && tries < PAUSES_MS.length) {
@@ -153,18 +165,12 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
         pause = setTimeout(start, PAUSES_MS[tries++]);
         return;
       }
-      let why = away ? {{ t("err_503_m")|tojson }} : "";
-      try {
-        why = JSON.parse(request.response).msg;
-      } catch {
-        // An error page: the sign says enough.
-      }
-      end(false, "✗", why);
+      end("bad", "✗", whyIn(request.response) || (away ? {{ t("err_503_m")|tojson }} : unexplained(request.status)));
     };
-    request.onerror = () => end(false, "✗", {{ t("upload_failed")|tojson }});
+    request.onerror = () => end("bad", "✗", {{ t("upload_failed")|tojson }});
     request.onabort = () => {
-      if (stopped === "stall") end(false, "⏱", {{ t("upload_stalled")|tojson }});
-      else end(false, "✗");
+      if (stopped === "stall") end("bad", "⏱", {{ t("upload_stalled")|tojson }});
+      else end(...CANCELLED);
     };
 
     const start = () => {
@@ -173,6 +179,7 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
       answerDue = false;
       // What the server must know rides in the address, so it can refuse before gigabytes arrive.
       request.open("POST", fileUrl + (path ? `&relpath=${encodeURIComponent(path)}` : ""));
+      request.setRequestHeader("Accept", "application/json");  // errors too
       const body = new FormData();
       body.append("file", file);
       request.send(body);
@@ -191,11 +198,12 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
     showShare(row, 35, "…");
     const body = new FormData();
     for (const [name, value] of Object.entries({ ...fields, url })) body.append(name, value);
-    const { ok, error } = await fetch(addressUrl, { method: "POST", body, keepalive: true }).then(
-      (reply) => reply.json().catch(() => ({ error: "Server error" })), () => ({}));
+    const { ok, error } = await fetch(addressUrl, { method: "POST", body, headers: { Accept: "application/json" }, keepalive: true }).then(
+      (reply) => reply.json().catch(() => ({ error: unexplained(reply.status) })),
+      () => ({ error: {{ t("upload_failed")|tojson }} }));
     fetching--;
     showShare(row, 100);
-    finish(row, ok, ok ? "✓" : "✗", error);
+    finish(row, ok ? "done" : "bad", ok ? "✓" : "✗", error);
     showState();
     if (ok && !batch && !fetching) reloadSoon();
   };

@@ -12,8 +12,9 @@ const showShare = (row, percent, text = `${percent}%`) => {
   row.querySelector("i").style.backgroundSize = `${percent}%`;
   row.querySelector(".dzpct").textContent = text;
 };
-const finish = (row, good, sign, why) => {
-  row.classList.add(good ? "done" : "bad");
+// `state` is "done", "bad" or "off": nobody wants it any more.
+const finish = (row, state, sign, why) => {
+  row.classList.add(state);
   row.querySelector(".dzpct").textContent = sign;
   if (!why) return;
   row.title = why;

@@ -12,7 +12,8 @@ document.getElementById("generate")?.addEventListener("click", ({ target }) => {
 // One form deletes them all: thousands of forms, or of buttons that name theirs, keep a browser busy.
 document.getElementById("files")?.addEventListener("click", ({ target }) => {
   if (!target.matches(".btn-d")) return;
-  const form = document.getElementById("delfile");
+  const form = document.getElementById("delfile"), name = target.closest("tr").cells[0].textContent;
+  form.dataset.confirm = {{ t("vault_del_confirm")|tojson }}.replace("{name}", () => name);
   form.action = target.value;
   form.requestSubmit();
 });
