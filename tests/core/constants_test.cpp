@@ -68,7 +68,7 @@ TEST_F(Environment, OnlyTheUploadFolderItselfIsPrivate) {
 
     set("ZARN_UPLOAD_TMP", "/proc/no-folder-can-be-made-here");
     EXPECT_NO_THROW(read_environment());
-    EXPECT_NE(spool_folder(), UPLOAD_TMP);
+    EXPECT_NE(real_path(spool_folder().path()), UPLOAD_TMP);
 }
 
 }  // namespace
