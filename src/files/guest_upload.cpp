@@ -12,8 +12,8 @@
 #include "storage/paths.h"
 #include "storage/quota.h"
 #include "web/answers.h"
-#include "web/globals.h"
 #include "web/login_log.h"
+#include "web/pages.h"
 
 namespace zarn::files {
 namespace {
@@ -100,18 +100,15 @@ Response receive(const UploadLink& link, const std::string& folder) {
     return answer("ok", 200);
 }
 
-Response guest_page(const json_object& values, int status = 200) {
-    return Response(web::render("UPLOAD_PAGE", values), status);
-}
-
 }  // namespace
 
 Response up_page(const std::string& secret) {
     const auto link = open_link(secret);
-    if (!link) return guest_page({{"ok", false}, {"reason", "invalid"}}, 404);
+    if (!link) return web::guest_page("UPLOAD_PAGE", {{"ok", false}, {"reason", "invalid"}}, 404);
     if (const std::string status = link->status(); status != "active")
-        return guest_page({{"ok", false}, {"reason", status}});
-    return guest_page(
+        return web::guest_page("UPLOAD_PAGE", {{"ok", false}, {"reason", status}});
+    return web::guest_page(
+        "UPLOAD_PAGE",
         {{"ok", true},
          {"post_url", url_for("up_receive", {{"secret", secret}})},
          {"check_url", url_for("up_check", {{"secret", secret}})},

@@ -1,4 +1,5 @@
-// Brings what older versions have stored up to the rules of this one.
+// Brings what older versions have stored up to the rules of this one. Each runs for good once, so it
+// waits for a start at which the disks are there: nothing to do isn't the same as nothing to see.
 #include <fcntl.h>
 
 #include <set>
@@ -12,6 +13,7 @@
 #include "platform/log.h"
 #include "platform/text.h"
 #include "platform/tree.h"
+#include "storage/datastores.h"
 #include "storage/groups.h"
 #include "storage/owners.h"
 #include "storage/ownership.h"
@@ -76,6 +78,7 @@ bool give_back(const storage::Owners& owners, const std::string& path, const Wal
 }  // namespace
 
 std::string repair_vault_quota_notice() {
+    storage::require_disk(STORAGE_ROOT);
     const int days = storage::quota_grace_days();
     const auto tenants = over_by_their_vault();
     const std::string what_next = days ? format("FTP held enabled for %d day(s).", days)
@@ -90,6 +93,7 @@ std::string repair_vault_quota_notice() {
 }
 
 std::string repair_tenant_groups() {
+    storage::require_disk(STORAGE_ROOT);
     storage::migrate_tenant_groups();
     return "";
 }
@@ -102,7 +106,12 @@ std::string repair_web_folder_owners() {
             is_within(account.real_home, STORAGE_ROOT))
             homes.insert(account.real_home);
     int count = 0;
+    std::string away;
     for (const std::string& home : homes) {
+        if (storage::is_away(home)) {
+            away = home;
+            continue;
+        }
         walk_tree(home, false, [&](const WalkEntry& entry) {
             const std::string path = join_path(home, entry.path);
             if (homes.contains(path)) return false;  // another account's, whose turn comes
@@ -114,6 +123,7 @@ std::string repair_web_folder_owners() {
             return true;
         });
     }
+    if (!away.empty()) throw OsError(ENOMEDIUM, away);
     return format("re-owned %d entries", count);
 }
 

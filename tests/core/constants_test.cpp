@@ -53,9 +53,14 @@ TEST_F(Environment, DecidesFoldersAndPorts) {
     set("ZARN_NO_UPDATE", "1");
     read_environment();
     EXPECT_TRUE(UPDATE_DISABLED);
-    for (auto port : {"", "http", "80 80"}) {
+    for (const std::string port : {"", "http", "80 80", "70000", "-1"}) {
         set("ZARN_BIND_PORT", port);
-        EXPECT_THROW(read_environment(), ValueError) << port;
+        try {
+            read_environment();
+            ADD_FAILURE() << port;
+        } catch (const ValueError& error) {
+            EXPECT_EQ(error.what(), "ZARN_BIND_PORT is no port: '" + port + "'");
+        }
     }
 }
 
