@@ -10,6 +10,7 @@
 #include "files/upload_links.h"
 #include "media/cast.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/log.h"
 #include "platform/text.h"
 #include "pwmanager/access.h"
