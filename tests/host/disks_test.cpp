@@ -74,7 +74,16 @@ TEST_F(Disks, NewDrivesBecomeDatastoresAndGoAgain) {
     EXPECT_EQ(refusal_of([&] { add_datastore(drive); }), "That drive cannot be added (datastore).");
     replace_file("/storage/datastore1/backup", "the only copy");
 
-    // As when the drive is pulled out.
+    // As when the drive is pulled out: it stays mounted, but the host has no such device any more.
+    sh("mkdir /dev/shm/block; cp -a /sys/dev/block/. /dev/shm/block");
+    sh("rm /dev/shm/block/$(findmnt -no MAJ:MIN /storage/datastore1)");
+    sh("mount --bind /dev/shm/block /sys/dev/block");
+    EXPECT_FALSE(storage::configured_datastores()[0].online);
+    EXPECT_TRUE(storage::is_away("/storage/datastore1/backup"));
+    EXPECT_FALSE(storage::is_away("/storage/datastore2"));
+    sh("umount /sys/dev/block");
+    EXPECT_TRUE(storage::configured_datastores()[0].online);
+
     sh("umount /storage/datastore1");
     reconcile_datastores_boot();
     EXPECT_THROW(replace_file("/storage/datastore1/lost", ""), OsError);
