@@ -70,6 +70,7 @@ TEST_F(Disks, NewDrivesBecomeDatastoresAndGoAgain) {
     EXPECT_TRUE(stores[0].online && stores[1].online);
     const std::string drive = stores[0].device.substr(0, stores[0].device.rfind('p'));
     EXPECT_TRUE(read_file(FSTAB).starts_with(TABLE));
+    EXPECT_EQ(sh("grep -c ,nofail, /etc/fstab"), "2") << "without it a box waits for its drives";
     EXPECT_EQ(status(drive), "datastore");
     EXPECT_EQ(refusal_of([&] { add_datastore(drive); }), "That drive cannot be added (datastore).");
     replace_file("/storage/datastore1/backup", "the only copy");
@@ -84,7 +85,7 @@ TEST_F(Disks, NewDrivesBecomeDatastoresAndGoAgain) {
     sh("umount /sys/dev/block");
     EXPECT_TRUE(storage::configured_datastores()[0].online);
 
-    sh("umount /storage/datastore1");
+    sh("umount /storage/datastore1 && chattr -i /storage/datastore1 && rmdir /storage/datastore1");
     reconcile_datastores_boot();
     EXPECT_THROW(replace_file("/storage/datastore1/lost", ""), OsError);
     sh("mount " + stores[0].spec + " /storage/datastore1");
@@ -111,8 +112,9 @@ TEST_F(Disks, NewDrivesBecomeDatastoresAndGoAgain) {
     EXPECT_EQ(read_file("/mnt/look/backup"), "the only copy");
     EXPECT_EQ(refusal_of([&] { add_datastore(drive); }), "That drive cannot be added (busy).");
     sh("umount /mnt/look");
-    EXPECT_TRUE(add_datastore(drive).starts_with("datastore3 "))
-        << "an account is homed in the first";
+    make_folders("/storage/datastore3");
+    EXPECT_TRUE(add_datastore(drive).starts_with("datastore4 "))
+        << "an account is homed in the first, and somebody's files could lie in the third";
     sh("userdel nas; sed -i /nas/d /etc/vsftpd.userlist");
     EXPECT_EQ(refusal_of([] { remove_datastore("../datastore2"); }), "Invalid datastore name.");
 
