@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <tuple>
 
 #include "accounts/users.h"
 #include "accounts/validate.h"
@@ -181,7 +182,13 @@ void read_schedule(Job& job) {
     if (job.sched_type == "once" && job.sched_date.empty()) refuse("date");
 }
 
+auto schedule_of(const Job& job) {
+    return std::tuple(job.enabled, job.sched_type, job.sched_time, job.sched_dow, job.sched_dom,
+                      job.sched_date, job.cron);
+}
+
 void read_form(Job& job) {
+    const auto schedule = schedule_of(job);
     const std::string jail = storage::owner_jail(job.owner);
     job.name = sent("name");
     if (!accounts::JOB_NAME_RE.matches(job.name)) throw Refused{t("sch_name_bad")};
@@ -200,7 +207,8 @@ void read_form(Job& job) {
     const Limits limits = job_limits();
     job.timeout_s = limits.timeout_s;
     job.max_mem_mb = limits.mem_mb;
-    job.next_run = next_run_after(job);
+    // A run that is due may wait for its turn right now.
+    if (!job.next_run || schedule_of(job) != schedule) job.next_run = next_run_after(job);
 }
 
 Response refused(const std::string& message, const std::string& page) {

@@ -107,6 +107,7 @@ Response scheduler_run_now() {
         return to_list();
     }
     const Response to_runs = redirect(url_for("scheduler_runs", {{"jid", job.id}}));
+    sched_tick();  // who waits for a slot isn't passed by those who ask again and again
     const Slot slot = take_slot(job);
     if (slot == Slot::none_free)
         flash(fill(t("sch_busy_now"), {{"n", std::to_string(running_count())}}), "err");

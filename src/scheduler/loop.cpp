@@ -5,6 +5,8 @@
 #include <thread>
 
 #include "accounts/users.h"
+#include "core/constants.h"
+#include "host/privileged.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/log.h"
@@ -42,7 +44,19 @@ bool waits_too_long(const Job& job, double now) {
     return second && *job.next_run > *second;
 }
 
+// The host gives outgoing connections any free port of its own. Those of a job that opens very many
+// would leave none for FTP, whose clients fetch their files there.
+void keep_ftp_ports() {
+    try {
+        host::sysctl_set(
+            {{"net.ipv4.ip_local_reserved_ports", format("%d-%d", FTP_PASV_MIN, FTP_PASV_MAX)}});
+    } catch (const ValueError& error) {
+        log_warning("scheduler: could not keep FTP's ports free: %s", error);
+    }
+}
+
 void put_in_order() {
+    keep_ftp_ports();
     const double begun = steady_now();
     clean_up();
     // Until then a time server puts right the clock with which the host came up. By a wrong one,

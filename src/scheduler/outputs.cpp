@@ -8,6 +8,7 @@
 #include "core/constants.h"
 #include "core/show.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/text.h"
 #include "storage/datastores.h"
 #include "storage/owners.h"
@@ -23,12 +24,12 @@ namespace {
 // isn't made anew.
 void make_output_folder(const std::string& jail, const std::string& folder) {
     if (!is_folder(jail)) throw ValueError("the owner has no storage folder");
-    storage::require_disk(folder);
-    if (is_folder(folder)) return;
     std::string top = folder;
     while (top != STORAGE_ROOT && parent_path(top) != STORAGE_ROOT) top = parent_path(top);
     if (!is_folder(top) && storage::is_datastore_name(base_name(top)))
         throw ValueError(format("output folder %r uses a reserved datastore name", base_name(top)));
+    storage::require_disk(folder);
+    if (is_folder(folder)) return;
     storage::make_folder(storage::Owners(), folder);
 }
 
@@ -63,8 +64,9 @@ uint64_t size_of(const std::vector<Produced>& files) {
                                human(double(total)), human(double(free))));
 }
 
-Spool open_produced(const Fd& folder, const Produced& file) {
-    Spool spool{open_below(folder, join_path(file.folder, file.name), O_RDONLY | O_NONBLOCK)};
+Spool open_produced(const Folder& folder, const Produced& file) {
+    const std::string path = file.folder.empty() ? file.name : join_path(file.folder, file.name);
+    Spool spool{folder.open(path, O_RDONLY | O_NONBLOCK)};
     struct stat status {};
     if (::fstat(spool.fd.get(), &status) != 0) throw_errno(file.name);
     if (!S_ISREG(status.st_mode)) throw OsError(EINVAL, file.name);
@@ -92,7 +94,7 @@ std::vector<std::string> publish_outputs(const Job& job, const std::string& prod
     if (const uint64_t total = size_of(files); !room.reserve(total))
         refuse_for_quota(job.owner, total);
     const storage::Owners owners;
-    const Fd source = open_real(produced, O_PATH | O_DIRECTORY);
+    const Folder source(produced);
     using Publish = Published (*)(Spool, const std::string&, const std::string&, const Ownership&);
     const Publish place = job.replace_same ? publish_over : static_cast<Publish>(publish);
     std::vector<std::string> names;

@@ -12,6 +12,7 @@
 #include "platform/clock.h"
 #include "platform/crypto.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/log.h"
 #include "platform/process.h"
 #include "platform/text.h"
@@ -43,21 +44,21 @@ Leftovers& leftovers() {
     return left;
 }
 
+// Below the work folder.
 std::vector<std::string> run_folders() {
-    const std::string work = real_path(JOBS_TMP);
     std::vector<std::string> folders;
-    if (!is_folder(work)) return folders;
-    for (const Entry& owner : list_folder(work)) {
+    if (!is_folder(JOBS_TMP)) return folders;
+    const Folder work(real_path(JOBS_TMP));
+    for (const Entry& owner : work.list()) {
         if (owner.type != DT_DIR) continue;
-        const std::string folder = join_path(work, owner.name);
         // Earlier versions had the folders of runs here, among those of the owners.
-        if (owner.name.starts_with("job-") && is_folder(join_path(folder, "script"))) {
-            folders.push_back(folder);
+        if (owner.name.starts_with("job-") && work.status(owner.name + "/script")) {
+            folders.push_back(owner.name);
             continue;
         }
-        for (const Entry& entry : list_folder(folder))
+        for (const Entry& entry : work.below(owner.name).list())
             if (entry.type == DT_DIR && entry.name.starts_with("job-"))
-                folders.push_back(join_path(folder, entry.name));
+                folders.push_back(join_path(owner.name, entry.name));
     }
     return folders;
 }
@@ -96,11 +97,23 @@ std::string job_script_text(const Job& job) {
 
 // --- The folders ---
 
-void make_for(const std::string& path, const RunAccount& account, mode_t mode) {
-    make_folders(path);
-    const Fd folder = open_real(path, O_RDONLY | O_DIRECTORY);
-    if (::fchown(folder.get(), account.uid, account.gid) != 0 || ::fchmod(folder.get(), mode) != 0)
-        throw_errno(path);
+constexpr Ownership OF_ROOT{0, 0, 0700};
+
+Folder make_for(const Ownership& owner, const Folder& place, const std::string& name) {
+    place.make(name, 0700);
+    place.give(name, owner);
+    return place.below(name);
+}
+
+// With what its jobs keep and what they work on. The account of a script may be one that people sign
+// in with: nothing on the way to its folders is its own, and the service manager brings it there.
+Folder folder_of_owner(const Job& job) {
+    const std::string path = owner_job_dir(job.owner);
+    storage::require_disk(path);  // or a script would begin anew, without what it has kept
+    make_folders(parent_path(path));
+    const Folder all(parent_path(path));
+    all.give(".", {0, 0, 0711});
+    return make_for(OF_ROOT, all, base_name(path));
 }
 
 // What earlier runs kept belongs to the accounts that they had.
@@ -118,44 +131,27 @@ void hand_over_state(const std::string& folder, const RunAccount& account) {
 // The folders of one run, gone with this object.
 class WorkFolder {
   public:
-    WorkFolder(const Job& job, const RunAccount& account) {
-        const RunAccount root{};
-        const std::string owner = owner_job_dir(job.owner);
-        storage::require_disk(owner);  // or a script would begin anew, without what it has kept
-        make_for(real_path(JOBS_TMP), root, 0711);
-        // The account of the script may be one that people sign in with: nothing on the way to its
-        // folders is its own. Only the service manager brings it there.
-        make_for(owner, root, 0700);
-        folders.state = job_state_dir(job.owner, job.id);
-        make_for(parent_path(folders.state), root, 0700);
+    WorkFolder(const Job& job, const RunAccount& account) : WorkFolder(job) {
+        const Ownership of_script{account.uid, account.gid, 0770};
+        const Folder states = make_for(OF_ROOT, owner_, "state");
         if (measure_folders({folders.state})[0].bytes > uint64_t(JOB_STATE_MAX))
             throw ValueError(
                 format("STATE_DIR is over its %s limit — clear it (delete/recreate "
                        "the job) before it can run again",
                        human(double(JOB_STATE_MAX))));
-        make_for(folders.state, account, 0770);
+        make_for(of_script, states, job.id);
         hand_over_state(folders.state, account);
 
-        folders.run = join_path(owner, "job-" + hex(random_bytes(8)));
-        if (::mkdir(c_path(folders.run), 0700) != 0) throw_errno(folders.run);
-        try {
-            for (const auto& [path, name] : {std::pair{&folders.script, "script"},
-                                             {&folders.out, "out"},
-                                             {&folders.tmp, "tmp"}})
-                *path = join_path(folders.run, name);
-            make_for(folders.script, root, 0755);
-            make_for(folders.out, account, 0770);
-            make_for(folders.tmp, account, 0770);
-            replace_file(join_path(folders.script, script_name(job)), job_script_text(job), 0644);
-            write_min_passwd(folders.script, account);
-        } catch (...) {
-            remove_tree(folders.run);
-            throw;
-        }
+        const Folder run = owner_.below(name_);
+        make_for(of_script, run, "out");
+        make_for(of_script, run, "tmp");
+        const Folder script = make_for({0, 0, 0755}, run, "script");
+        script.replace(script_name(job), job_script_text(job));
+        write_min_passwd(script, account);
     }
     ~WorkFolder() {
         try {
-            remove_tree(folders.run);
+            if (const Removed gone = owner_.remove_tree(name_); !gone) throw OsError(gone.error);
         } catch (const std::exception& error) {
             log_warning("scheduler: %s stays: %s", folders.run, error);
         }
@@ -163,6 +159,20 @@ class WorkFolder {
     WorkFolder(const WorkFolder&) = delete;
 
     RunFolders folders;
+
+  private:
+    explicit WorkFolder(const Job& job)
+        : owner_(folder_of_owner(job)), name_("job-" + hex(random_bytes(8))) {
+        folders.state = job_state_dir(job.owner, job.id);
+        folders.run = join_path(owner_job_dir(job.owner), name_);
+        folders.script = join_path(folders.run, "script");
+        folders.out = join_path(folders.run, "out");
+        folders.tmp = join_path(folders.run, "tmp");
+        owner_.make(name_, 0700);
+    }
+
+    const Folder owner_;
+    const std::string name_;
 };
 
 // --- The run ---
@@ -353,7 +363,7 @@ void clean_up() {
     }
     for (const std::string& folder : left.folders) {
         try {
-            remove_tree(folder);
+            Folder(real_path(JOBS_TMP)).remove_tree(folder);
         } catch (const std::exception& error) {
             log_warning("scheduler: %s stays: %s", folder, error);
         }

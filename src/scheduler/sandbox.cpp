@@ -205,12 +205,11 @@ std::string script_name(const Job& job) {
     return job.interp == "sh" ? "job.sh" : "job.py";
 }
 
-void write_min_passwd(const std::string& script_folder, const RunAccount& account) {
-    replace_file(join_path(script_folder, "passwd"),
-                 format("root:x:0:0:root:/root:%s\n%s:x:%d:%d::%s:%s\n", NOLOGIN, account.name,
-                        account.uid, account.gid, JOB_MNT_WORK, NOLOGIN));
-    replace_file(join_path(script_folder, "group"),
-                 format("root:x:0:\n%s:x:%d:\n", account.group, account.gid));
+void write_min_passwd(const Folder& scripts, const RunAccount& account) {
+    scripts.replace("passwd",
+                    format("root:x:0:0:root:/root:%s\n%s:x:%d:%d::%s:%s\n", NOLOGIN, account.name,
+                           account.uid, account.gid, JOB_MNT_WORK, NOLOGIN));
+    scripts.replace("group", format("root:x:0:\n%s:x:%d:\n", account.group, account.gid));
 }
 
 std::vector<std::string> sandbox_argv(const std::string& unit, const Job& job,

@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "platform/folder.h"
 #include "scheduler/jobs.h"
 #include "scheduler/switches.h"
 
@@ -49,7 +50,7 @@ struct RunFolders {
     std::string state;
 };
 std::string script_name(const Job& job);  // in the script folder
-void write_min_passwd(const std::string& script_folder, const RunAccount& account);
+void write_min_passwd(const Folder& scripts, const RunAccount& account);
 std::vector<std::string> sandbox_argv(const std::string& unit, const Job& job,
                                       const RunAccount& account, const RunFolders& folders,
                                       const Limits& limits);

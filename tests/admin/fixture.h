@@ -2,8 +2,10 @@
 #pragma once
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include "core/constants.h"
+#include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/process.h"
 #include "platform/text.h"
@@ -16,6 +18,13 @@ using testing::Client;
 using testing::Panel;
 
 constexpr const char* PASSWORD = "a good password";
+
+// Whether it is there within half a minute.
+inline bool appears(const std::string& path) {
+    for (const double end = steady_now() + 30; !exists(path); ::usleep(10'000))
+        if (steady_now() > end) return false;
+    return true;
+}
 
 // The tenants are alice and bob. Accounts are real and gone with the test's private host.
 struct Admin : ::testing::Test {

@@ -9,6 +9,7 @@
 
 #include <thread>
 
+#include "admin/fixture.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/process.h"
@@ -90,9 +91,7 @@ class SlowBackup {
             result_ = FtpService::session(account, password,
                                           "set net:limit-rate 500000; put " + (folder_ / "backup"));
         });
-        for (const double end = steady_now() + 20; steady_now() < end && !exists(home + "/backup");)
-            ::usleep(20'000);
-        EXPECT_TRUE(exists(home + "/backup"));
+        EXPECT_TRUE(appears(home + "/backup"));
     }
     ~SlowBackup() { wait(); }
     RunResult wait() {

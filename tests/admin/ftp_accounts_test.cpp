@@ -123,19 +123,23 @@ TEST_F(Admin, ManyFormsAtOnceDontPassTheLimit) {
 }
 
 TEST_F(Admin, AccountsOfASuspendedTenantStayLocked) {
-    const auto set_quota = [&] {  // which also counts what there is
-        admin.post("/tenants/edit/alice", {{"email", "alice@example.com"}, {"quota_gb", "10"}});
+    const auto set_quota = [&](const char* gigabytes) {  // which also counts what there is
+        admin.post("/tenants/edit/alice",
+                   {{"email", "alice@example.com"}, {"quota_gb", gigabytes}});
     };
     add(alice, "laptop");
     run({"truncate", "-s", "11G", at("alice/laptop/big")});
-    set_quota();
+    set_quota("10");
     EXPECT_EQ(state("laptop"), "L");
-    EXPECT_EQ(
-        alice.said(alice.post("/users/reset", {{"username", "laptop"}, {"password", PASSWORD}})),
-        "Password updated for 'laptop'.");
+    // Looked at before any page, which would lock them again.
+    alice.post("/users/reset", {{"username", "laptop"}, {"password", PASSWORD}});
     EXPECT_EQ(state("laptop"), "L");
-    add(alice, "phone");
+    alice.post("/users/add", {{"username", "phone"}, {"password", PASSWORD}});
     EXPECT_EQ(state("phone"), "L");
+    set_quota("0");
+    EXPECT_EQ(state("laptop") + state("phone"), "PP") << "the quota was lifted";
+    set_quota("10");
+    EXPECT_EQ(state("laptop") + state("phone"), "LL");
     // There is room again, which nobody has noticed yet. Only its own tenant may say so.
     run({"mv", at("alice/laptop/big"), at("big")});
     panel.signed_in("bob").post("/ftp/enable", {{"username", "alice"}});
@@ -143,7 +147,7 @@ TEST_F(Admin, AccountsOfASuspendedTenantStayLocked) {
     EXPECT_EQ(alice.post("/ftp/enable").location(), "/");
     EXPECT_EQ(state("phone"), "P");
     run({"mv", at("big"), at("alice/laptop/big")});
-    set_quota();
+    set_quota("10");
     EXPECT_EQ(state("phone"), "L");
     admin.post("/users/edit?username=laptop",
                {{"folder_select", "__new__"}, {"new_folder", "elsewhere"}});
@@ -345,33 +349,74 @@ TEST_F(Admin, AnAccountGetsAFolderWithAllThatNobodyElseHas) {
     EXPECT_EQ(owner(at("alice/old/deep/er/new")), "root:tg-alice 640");
 }
 
+// As long as there is one, somebody else's account is being made: for two seconds.
+class BusyAccounts {
+  public:
+    explicit BusyAccounts(Client admin) {
+        replace_file(tool_,
+                     "#!/bin/sh\ntouch " + (folder_ / "begun") +
+                         "\nsleep 2\nexec /usr/sbin/useradd \"$@\"\n",
+                     0755);
+        other_ = std::thread([admin]() mutable { Admin::add(admin, "other", "other"); });
+        EXPECT_TRUE(appears(folder_ / "begun"));
+    }
+    ~BusyAccounts() {
+        other_.join();
+        remove_file(tool_);
+    }
+
+  private:
+    const std::string tool_ = "/usr/local/sbin/useradd";
+    const testing::TempFolder folder_;
+    std::thread other_;
+};
+
 TEST_F(Admin, ARequestThatWaitedAsksAgainWhoseAccountItIs) {
-    const std::string tool = "/usr/local/sbin/useradd", mark = at("slow");
     for (const auto& [path, form] : std::vector<std::pair<std::string, Values>>{
              {"/users/edit?username=nas", {{"folder_select", "__new__"}, {"new_folder", "mine"}}},
              {"/users/reset", {{"username", "nas"}, {"password", PASSWORD}}},
              {"/users/delete", {{"username", "nas"}, {"purge", "1"}}}}) {
         add(alice, "nas");
-        replace_file(
-            tool, "#!/bin/sh\ntouch " + mark + "\nsleep 2\nexec /usr/sbin/useradd \"$@\"\n", 0755);
-        std::thread holder([&, client = admin]() mutable { add(client, "other", "other"); });
-        while (!exists(mark)) ::usleep(10'000);
         int status = 0;
-        std::thread late(
-            [&, client = alice]() mutable { status = client.post(path, form).status; });
-        ::usleep(500'000);
-        // Meanwhile the name has become another tenant's.
-        make_folders(at("bob/nas"));
-        run({"sed", "-i", "s#" + at("alice/nas") + "#" + at("bob/nas") + "#", "/etc/passwd"});
-        late.join();
-        holder.join();
+        {
+            const BusyAccounts busy(admin);
+            std::jthread late(
+                [&, client = alice]() mutable { status = client.post(path, form).status; });
+            ::usleep(500'000);
+            // Meanwhile the name has become another tenant's.
+            make_folders(at("bob/nas"));
+            run({"sed", "-i", "s#" + at("alice/nas") + "#" + at("bob/nas") + "#", "/etc/passwd"});
+        }
         EXPECT_EQ(status, 403) << path;
         EXPECT_EQ(split(entry("nas") + "::::::", ":").at(5), at("bob/nas")) << path;
-        remove_file(tool);
-        remove_file(mark);
         for (const char* name : {"nas", "other"})
             admin.post("/users/delete", {{"username", name}, {"purge", "1"}});
     }
+}
+
+TEST_F(Admin, ARequestThatWaitedEndsWithItsSession) {
+    add(alice, "nas");
+    const std::string before = run({"getent", "shadow", "nas"}).out;
+    Client thief = alice, owner = panel.signed_in("alice");
+    const std::vector<std::pair<std::string, Values>> requests = {
+        {"/users/add", {{"username", "back-door"}, {"password", PASSWORD}}},
+        {"/users/edit?username=nas", {{"password", "the thief's own"}}},
+        {"/users/reset", {{"username", "nas"}, {"password", "the thief's own"}}},
+        {"/users/delete", {{"username", "nas"}, {"purge", "1"}}}};
+    {
+        const BusyAccounts busy(admin);
+        std::vector<std::jthread> late;
+        for (const auto& [path, form] : requests)
+            late.emplace_back([=]() mutable { thief.post(path, form); });
+        ::usleep(500'000);
+        EXPECT_EQ(owner.said(owner.post("/settings", {{"form", "password"},
+                                                      {"current", Panel::password_of("alice")},
+                                                      {"new1", "A-better-one-7"},
+                                                      {"new2", "A-better-one-7"}})),
+                  "Password updated.");
+    }
+    EXPECT_EQ(run({"getent", "shadow", "nas"}).out, before);
+    EXPECT_EQ(entry("back-door"), "");
 }
 
 TEST_F(Admin, DeletingSparesWhatHoldsMoreThanTheAccount) {

@@ -3,6 +3,7 @@
 
 #include <thread>
 
+#include "admin/fixture.h"
 #include "core/db.h"
 #include "platform/clock.h"
 #include "platform/files.h"
@@ -274,7 +275,7 @@ TEST_F(Tenants, MakeNothingNewDuringTheirDeletion) {
     replace_file(tool, "#!/bin/sh\ntouch " + mark + "\nsleep 1\nexec /usr/sbin/userdel \"$@\"\n",
                  0755);
     std::thread late([&] {
-        while (!exists(mark)) ::usleep(10'000);
+        EXPECT_TRUE(appears(mark));
         EXPECT_NE(tenant.post("/users/add", account("late")).location(), "/");
     });
     EXPECT_EQ(erase("acme", "1"),

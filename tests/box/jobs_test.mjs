@@ -152,6 +152,8 @@ for client in (lambda: requests.get('http://friend.example:9001'), lambda: param
     friends.forEach((friend) => friend.close());
     assert.equal(out, "True True True True True True True\n".repeat(2));
     assert.deepEqual([...reached].sort(), ports);
+    // Connections get none of FTP's by chance either.
+    assert.equal(inside("cat", "/proc/sys/net/ipv4/ip_local_reserved_ports").trim(), "40000-40100");
   });
   await t.test("two run at once, the third is told to wait", async () => {
     await start(rival, "second", "sleep 4001", { output: "— rival-nas" });
@@ -162,8 +164,8 @@ for client in (lambda: requests.get('http://friend.example:9001'), lambda: param
   });
   await t.test("a tenant is deleted while his jobs run", async () => {
     await admin.goto("/tenants");
-    admin.on("dialog", (dialog) => dialog.accept());
-    await admin.locator(".deltenant:has([value=rival]) button").click();
+    await admin.click("[data-delete=rival]");
+    await admin.click("text=Delete with all data");
     await admin.waitForSelector("text=Tenant 'rival' deleted with all data (1 FTP account(s) and its folder removed).", { timeout: 60e3 });
     assert.ok(!sleeping(4000) && !sleeping(4001));
     inside("sh", "-c", "! id rival-nas && ! ls -d /storage/rival /storage/.zarn-jobs/rival");

@@ -7,6 +7,14 @@ import { panelTest, user } from "./panel.mjs";
 const entry = (name) => execFileSync("getent", ["passwd", name], { encoding: "utf8" }).split(":");
 const secret = (name) => execFileSync("getent", ["shadow", name], { encoding: "utf8" });
 
+// What the button beside a new password puts into the clipboard, seen by pasting it somewhere else.
+const copied = async (page, box) => {
+  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  await page.click(`${box} >> text=Copy`);
+  await page.waitForSelector(`${box} >> text=Copied`);
+  return page.evaluate(() => navigator.clipboard.readText());
+};
+
 panelTest("an account gets a new folder and password, and goes", { web_users: { alice: user("alice") } }, async (panel) => {
   const page = await panel.open("/", { user: "alice" });
   for (const name of ["laptop", "phone"]) {
@@ -27,21 +35,39 @@ panelTest("an account gets a new folder and password, and goes", { web_users: { 
   await page.waitForSelector("text=Account 'laptop' updated (folder).");
   assert.equal(entry("laptop")[5], `${panel.storage}/alice/backups/work`);
 
-  const before = secret("laptop");
-  page.once("dialog", (dialog) => dialog.accept(dialog.defaultValue()));
-  await row.locator(".resetpw button").click();
+  const before = secret("laptop"), sent = [];
+  page.on("request", (request) => { if (request.method() === "POST") sent.push(request.url()); });
+  for (const no of [() => page.keyboard.press("Escape"), () => page.click("#pwbox >> text=Cancel")]) {
+    await row.locator("text=Reset password").click();
+    await no();
+    assert.equal(await page.isVisible("#pwbox"), false);
+  }
+  await row.locator("text=Reset password").click();
+  await panel.picture(page, "reset-ftp");
+  const shown = await page.inputValue("#resetpw");
+  assert.equal(await page.evaluate(() => getSelection().toString()), shown, "ready to be copied");
+  assert.equal(await copied(page, "#pwbox"), shown);
+  assert.deepEqual(sent, []);
+  await page.click("#pwbox >> text=Set new password");
   await page.waitForSelector("text=Password updated for 'laptop'.");
   assert.notEqual(secret("laptop"), before);
 
-  const answers = [true, false];  // delete the account, keep its files
-  page.on("dialog", (dialog) => (answers.shift() ? dialog.accept() : dialog.dismiss()));
-  await row.locator(".deluser button").click();
+  sent.length = 0;
+  const { x, y } = await page.locator("#ftptbl tr", { hasText: "phone" }).locator("text=Delete").boundingBox();
+  for (const no of [() => page.keyboard.press("Escape"), () => page.click("#delbox >> text=Cancel")]) {
+    await page.mouse.dblclick(x + 5, y + 5);
+    for (const key of ["Enter", "Enter"]) await page.keyboard.press(key);  // two quick OKs
+    await no();
+    assert.equal(await page.isVisible("#delbox"), false);
+  }
+  assert.deepEqual(sent, []);
+  await row.locator("text=Delete").click();
+  await panel.picture(page, "delete-ftp");
+  await page.click("#delbox >> text=Delete, keep the data");
   await page.waitForSelector("text=Account 'laptop' deleted. Its folder and data were kept.");
   assert.ok(existsSync(`${panel.storage}/alice/backups/work`));
-  answers.push(false);
-  await page.locator(".deluser button").click();
-  answers.push(true, true);
-  await page.locator(".deluser button").click();
+  await page.click("#ftptbl >> text=Delete");
+  await page.click("#delbox >> text=Delete with all data");
   await page.waitForSelector("text=Account 'phone' deleted. Its folder and all data were permanently removed.");
   assert.equal(existsSync(`${panel.storage}/alice/phone`), false);
 });

@@ -47,10 +47,20 @@ panelTest("from a new tenant to a stored backup", async (panel) => {
   await tenant.goto("/browse/laptop/daily");
   await tenant.waitForSelector("text=backup.txt");
 
-  const answers = [false, true, true];  // no; yes, with all data
-  admin.on("dialog", (dialog) => (answers.shift() ? dialog.accept() : dialog.dismiss()));
-  await admin.click(".deltenant button");
-  await admin.click(".deltenant button");
+  await admin.fill("[name=username]", "rival");
+  await admin.fill("[name=email]", "office@rival.example");
+  await admin.click("#tenantpw + button");
+  await admin.click("button:has-text('Create tenant')");
+  const ask = (name) => admin.click(`[data-delete=${name}]`);
+  await ask("rival");
+  await panel.picture(admin, "delete-tenant");
+  await admin.click("#delbox >> text=Cancel");
+  await ask("rival");
+  await admin.click("#delbox >> text=Delete, keep the data");
+  await admin.waitForSelector("text=Tenant 'rival' login removed.");
+  assert.ok(existsSync(`${panel.storage}/rival`));
+  await ask("acme");
+  await admin.click("#delbox >> text=Delete with all data");
   await admin.waitForSelector("text=Tenant 'acme' deleted with all data (1 FTP account(s) and its folder removed).");
   assert.equal(existsSync(`${panel.storage}/acme`), false);
   await tenant.reload();

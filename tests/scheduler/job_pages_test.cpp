@@ -37,6 +37,16 @@ struct JobPages : ::testing::Test {
             changes.add(name, value);
         return changes;
     }
+    // The row of the only job.
+    void set_next_run(double time) { stored("UPDATE jobs SET next_run = " + std::to_string(time)); }
+    double next_run() { return stored("SELECT next_run FROM jobs")->real(); }
+    std::optional<SqlValue> stored(const std::string& sql) {
+        Db file(join_path(panel.data, "app.db"));
+        const auto row = file.one(sql);
+        file.commit();
+        if (!row) return {};
+        return (*row)[0];
+    }
     static std::string job_of(Client& user) {
         const std::string page = user.get("/scheduler").body, before = "/scheduler/edit/";
         const size_t at = page.find(before);
@@ -88,7 +98,7 @@ TEST_F(JobPages, TheFormRefusesWhatCouldNotRun) {
     const std::string missing = "That script file was not found in your storage.",
                       nowhere = "Choose a valid output folder inside your storage.",
                       cron = "That cron expression isn't valid: ";
-    const std::string endless(1 << 20, '/');
+    const std::string endless(100'000, '/');
     struct Case {
         Values changes;
         std::string said;
@@ -132,22 +142,38 @@ TEST_F(JobPages, TheFormRefusesWhatCouldNotRun) {
     EXPECT_EQ(job_of(acme), id);
 }
 
+TEST_F(JobPages, WhoWaitsForASlotIsNotPassed) {
+    acme.post("/scheduler/save", form({{"script_text", "echo acme"}}));
+    set_next_run(1);
+    // Saved anew, it is still due; by another schedule it isn't.
+    const std::string due = job_of(acme);
+    acme.post("/scheduler/save", form({{"id", due}, {"script_text", "sleep 30"}}));
+    EXPECT_EQ(next_run(), 1);
+    acme.post("/scheduler/save", form({{"id", due}, {"sched_time", "03:00"}}));
+    EXPECT_GT(next_run(), now());
+    acme.post("/scheduler/save", form({{"id", due}, {"script_text", "sleep 30"}}));
+    set_next_run(1);
+
+    // Who starts his own again and again gets one place here, and the other is for who is due.
+    for (const char* job : {"b", "a"}) {  // each the first of the list then
+        rival.post("/scheduler/save", form({{"name", job}, {"script_text", "sleep 30"}}));
+        const std::string id = job_of(rival);
+        rival.post("/scheduler/run", {{"id", id}});
+        EXPECT_EQ(rival.get("/scheduler/state/" + id).as_json().at("running"), *job == 'b');
+    }
+    EXPECT_EQ(acme.get("/scheduler/state/" + due).as_json().at("running"), true);
+}
+
 TEST_F(JobPages, WhatWasDueWhileItWasOffWaitsForItsNextTime) {
     acme.post("/scheduler/save", form());
     const std::string id = job_of(acme);
-    Db jobs(join_path(panel.data, "app.db"));
-    const auto next_run = [&] { return (*jobs.one("SELECT next_run FROM jobs"))[0].real(); };
-    const auto miss = [&] {
-        jobs.run("UPDATE jobs SET next_run = 1");
-        jobs.commit();
-    };
     acme.post("/scheduler/toggle", {{"id", id}});
-    miss();
+    set_next_run(1);
     acme.post("/scheduler/toggle", {{"id", id}});
     EXPECT_GT(next_run(), now());
 
     admin.post("/settings", {{"form", "scheduler_feat"}});
-    miss();
+    set_next_run(1);
     EXPECT_EQ(acme.get("/scheduler").status, 404);
     EXPECT_EQ(acme.post("/scheduler/run", {{"id", id}}).status, 404);
     admin.post("/settings", {{"form", "scheduler_feat"}, {"scheduler_enable", "on"}});

@@ -44,12 +44,16 @@ void set_uptime(int seconds) {
               format("%d.25 9.00\n", seconds));
 }
 
-struct Runs : ::testing::Test {
-    static void SetUpTestSuite() {
-        init_db();
+struct Uptime : ::testing::Environment {
+    void SetUp() override {
         set_uptime(1000);
         ASSERT_EQ(::mount(UPTIME, "/proc/uptime", nullptr, MS_BIND, nullptr), 0);
     }
+};
+const auto* const uptime = ::testing::AddGlobalTestEnvironment(new Uptime);
+
+struct Runs : ::testing::Test {
+    static void SetUpTestSuite() { init_db(); }
     void SetUp() override {
         remove_tree(STORAGE_ROOT);
         make_folders(at("alice"));
@@ -154,6 +158,15 @@ TEST_F(Runs, WorkAsTheAccountThatOwnsTheFolder) {
     EXPECT_TRUE(result.out.starts_with("alice-nas\n")) << result.out << result.err;
     EXPECT_EQ(owner("alice/nas/daily/sub"), "alice-nas:ftpbackup 750");
     EXPECT_EQ(owner("alice/nas/daily/sub/a"), "alice-nas:ftpbackup 640");
+    // And it could put links there.
+    remove_tree(join_path(work, "state"));
+    ::symlink(at("bob").c_str(), join_path(work, "state").c_str());
+    const std::string before = owner("bob");
+    EXPECT_EQ(start("true").status, "error");
+    EXPECT_EQ(owner("bob"), before);
+    EXPECT_EQ(list_folder(at("bob")).size(), 1u);
+    remove_file(join_path(work, "state"));
+
     // Alice's scripts could read the memory of whatever runs as her account.
     EXPECT_EQ(start("id -un", {.owner = "root1", .output = "alice/nas"}).out, "vovirud\n");
     storage::userlist_remove("alice-nas");

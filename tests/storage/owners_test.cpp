@@ -261,6 +261,13 @@ TEST_F(Accounts, ATenantOverItsQuotaIsLockedOutAndComesBack) {
     EXPECT_FALSE(is_locked("other"));
     EXPECT_EQ(storage::reenable_ftp("alice"), storage::Reenabled::still_over);
 
+    alice_has("quota_gb", 0);
+    storage::sweep_quotas();
+    EXPECT_FALSE(is_locked("b1") || is_locked("b2"));
+    alice_has("quota_gb", 1000.0 / double(GB));
+    storage::sweep_quotas();
+    EXPECT_TRUE(is_locked("b1") && is_locked("b2"));
+
     run({"usermod", "-U", "b1"});  // unlocked by other means: locked again within a sweep
     storage::sweep_quotas();
     EXPECT_TRUE(is_locked("b1"));

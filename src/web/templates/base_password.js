@@ -1,5 +1,6 @@
 // genpw(12) is a random password with a letter of each kind and none that looks like another;
-// fillpw("id") puts one into a field and shows it.
+// fillpw("id") puts one into a field and shows it, with a button that copies it: once the form is sent,
+// nobody can see it any more.
 {
   const KINDS = ["abcdefghijkmnopqrstuvwxyz", "ABCDEFGHJKLMNPQRSTUVWXYZ", "23456789", "!@#$%^&*-_=+"];
 
@@ -16,10 +17,29 @@
     return letters.join("");
   };
 
-  window.fillpw = (id) => {
+  const addCopy = (field) => {
+    const button = document.createElement("button");
+    Object.assign(button, { type: "button", className: "btn-s", textContent: {{ t("ul_copy")|tojson }} });
+    button.addEventListener("click", async () => {
+      field.select();
+      try {
+        await navigator.clipboard.writeText(field.value);
+      } catch {  // only there behind TLS
+        document.execCommand("copy");
+      }
+      button.textContent = {{ t("ul_copied")|tojson }};
+    });
+    field.closest(".field").append(button);
+    return button;
+  };
+  const copies = new Map();  // field: its button
+
+  window.fillpw = (id, length = 12) => {
     const field = document.getElementById(id);
-    field.value = genpw(12);
+    field.value = genpw(length);
     field.type = "text";
-    field.focus();
+    field.select();
+    if (!copies.has(field)) copies.set(field, addCopy(field));
+    copies.get(field).textContent = {{ t("ul_copy")|tojson }};
   };
 }

@@ -1,0 +1,13 @@
+// <button data-delete="laptop"> opens the dialog that deletes it.
+{
+  const box = $("#delbox"), form = box.querySelector("form");
+  for (const button of document.querySelectorAll("[data-delete]"))
+    button.addEventListener("click", () => {
+      const name = button.dataset.delete;
+      box.querySelector("h2").textContent = `${form.dataset.before} ${name}${form.dataset.after}`;
+      form.elements.username.value = name;
+      openBox(box);
+    });
+  // The second half of a double click in the table is no answer.
+  box.addEventListener("click", (event) => { if (event.detail > 1) event.preventDefault(); });
+}
