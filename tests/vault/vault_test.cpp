@@ -386,6 +386,7 @@ TEST_F(Vaults, ChangeTheirPassphrase) {
     EXPECT_EQ(change(SECOND, FIRST), "Passphrase changed and the vault re-encrypted.");
     EXPECT_EQ(unlock(alice, FIRST), "");
     EXPECT_EQ(store("new", "text").status, 200);
+    EXPECT_EQ(contents(alice), (std::map<std::string, std::string>{{"new", "text"}}));
 }
 
 TEST_F(Vaults, LoseNothingOnAFullDisk) {
