@@ -16,7 +16,7 @@ constexpr int RESET_TTL = 3600;  // password-reset tokens
 struct ResetTokens {
     struct Entry {
         std::string user;
-        double expires;
+        double expires;  // by the steady clock: setting the time opens nothing
     };
     std::mutex lock;
     std::map<std::string, Entry> entries;
@@ -113,8 +113,8 @@ std::string make_reset_token(const std::string& username) {
     auto token = random_token(32);
     auto& tokens = reset_tokens();
     std::lock_guard lock(tokens.lock);
-    std::erase_if(tokens.entries, [](auto& item) { return item.second.expires < now(); });
-    tokens.entries[token] = {username, now() + RESET_TTL};
+    std::erase_if(tokens.entries, [](auto& item) { return item.second.expires < steady_now(); });
+    tokens.entries[token] = {username, steady_now() + RESET_TTL};
     return token;
 }
 
@@ -122,7 +122,7 @@ std::optional<std::string> reset_token_user(const std::string& token) {
     auto& tokens = reset_tokens();
     std::lock_guard lock(tokens.lock);
     auto found = tokens.entries.find(token);
-    if (found == tokens.entries.end() || found->second.expires < now()) return {};
+    if (found == tokens.entries.end() || found->second.expires < steady_now()) return {};
     return found->second.user;
 }
 
@@ -130,7 +130,7 @@ std::optional<std::string> pop_reset_token(const std::string& token) {
     auto& tokens = reset_tokens();
     std::lock_guard lock(tokens.lock);
     auto entry = tokens.entries.extract(token);
-    if (!entry || entry.mapped().expires < now()) return {};
+    if (!entry || entry.mapped().expires < steady_now()) return {};
     return entry.mapped().user;
 }
 

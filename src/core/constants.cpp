@@ -2,11 +2,11 @@
 
 #include <sys/stat.h>
 
-#include <algorithm>
 #include <cstdlib>
 
 #include "platform/errors.h"
 #include "platform/files.h"
+#include "platform/publish.h"
 #include "platform/text.h"
 
 namespace zarn {
@@ -30,10 +30,10 @@ std::string from_environment(const char* name, const std::string& fallback) {
 }
 
 int port_from(const std::string& text) {
-    auto port = parse_int(text);
-    if (!port) throw ValueError("ZARN_BIND_PORT is no number: '" + text + "'");
-    return int(
-        std::clamp<int64_t>(*port, -1, 65536));  // what is out of range fails when it is bound
+    const auto port = parse_int(text);
+    if (!port || *port < 0 || *port > 65535)
+        throw ValueError("ZARN_BIND_PORT is no port: '" + text + "'");
+    return int(*port);
 }
 
 // Bodies wait on the storage volume, whose size fits them. Where that can't be written, the panel

@@ -12,15 +12,15 @@
 #include "storage/paths.h"
 #include "storage/quota.h"
 #include "web/answers.h"
-#include "web/globals.h"
 #include "web/login_log.h"
+#include "web/pages.h"
 
 namespace zarn::files {
 namespace {
 
 constexpr uint64_t FRAMING = 65536;  // what a multipart body may add to its file
 
-Response told(const std::string& message, int status) {
+Response answer(const std::string& message, int status) {
     return web::told(message == "ok", message, status);
 }
 
@@ -43,14 +43,14 @@ std::string target_of(const UploadLink& link) {
 
 // What can be judged before the body, which may be gigabytes, is received.
 std::optional<Response> refuse_early(const UploadLink& link) {
-    if (const std::string refusal = link.refusal(1); !refusal.empty()) return told(refusal, 400);
+    if (const std::string refusal = link.refusal(1); !refusal.empty()) return answer(refusal, 400);
     if (auto refusal = refuse_guest(link)) return refusal;
     const uint64_t declared = request().content_length();
-    if (declared == 0) return told("length required", 411);
+    if (declared == 0) return answer("length required", 411);
     if (declared <= FRAMING) return {};
     if (const std::string refusal = link.refusal(declared - FRAMING); !refusal.empty())
-        return told(refusal, 413);
-    if (storage::quota_would_exceed(link.emitter, declared - FRAMING)) return told("quota", 413);
+        return answer(refusal, 413);
+    if (storage::quota_would_exceed(link.emitter, declared - FRAMING)) return answer("quota", 413);
     return {};
 }
 
@@ -59,8 +59,8 @@ std::string admit_or_remove(const UploadLink& link, const std::string& folder,
                             const ReceivedFile& file) {
     const auto remove = [&] {
         try {
-            const std::string path = join_path(folder, file.filename);
-            if (remove_file(path)) storage::count_removed(path, {uint64_t(file.size), 1});
+            if (Folder(folder).remove(file.filename))
+                storage::count_removed(join_path(folder, file.filename), {uint64_t(file.size), 1});
         } catch (const OsError& error) {
             log_warning("upload-link %s: a refused file stays: %s", link.id.substr(0, 12), error);
         }
@@ -79,38 +79,36 @@ Response receive(const UploadLink& link, const std::string& folder) {
     storage::Reservation behind_link = room_behind(link), room = storage::room_for(link.emitter);
     // No more than has arrived: a guest who announces a terabyte takes nobody's room with that.
     auto part = request().file("file", [&](uint64_t size) {
-        if (!behind_link.reserve(size)) throw Answered{told("toobig", 400)};
-        if (!room.reserve(size)) throw Answered{told("quota", 400)};
+        if (!behind_link.reserve(size)) throw Answered{answer("toobig", 400)};
+        if (!room.reserve(size)) throw Answered{answer("quota", 400)};
     });
-    if (!part || part->filename.empty()) return told("No file.", 400);
+    if (!part || part->filename.empty()) return answer("No file.", 400);
     const std::string name = storage::secure_filename(part->filename);
-    if (name.empty()) return told("Bad file name.", 400);
-    if (DANGEROUS_EXTS.contains(lower(split_extension(name).second))) return told("blocked", 400);
-    if (!stays_in(folder, name)) return told("invalid", 400);
+    if (name.empty()) return answer("Bad file name.", 400);
+    if (DANGEROUS_EXTS.contains(lower(split_extension(name).second))) return answer("blocked", 400);
+    if (!stays_in(folder, name)) return answer("invalid", 400);
 
     const uint64_t size = part->spool.size;
-    if (const std::string refusal = link.refusal(size); !refusal.empty()) return told(refusal, 400);
+    if (const std::string refusal = link.refusal(size); !refusal.empty())
+        return answer(refusal, 400);
     const Stored stored = store(std::move(part->spool), {.folder = folder, .name = name});
     const ReceivedFile file{link.id, stored.name, int64_t(size), web::client_ip()};
     if (const std::string refusal = admit_or_remove(link, folder, file); !refusal.empty())
-        return told(refusal, 400);
+        return answer(refusal, 400);
     log_info("upload-link %s: %s (%s) from %s", link.id.substr(0, 12), file.filename,
              human(double(size)), file.ip);
-    return told("ok", 200);
-}
-
-Response guest_page(const json_object& values, int status = 200) {
-    return Response(web::render("UPLOAD_PAGE", values), status);
+    return answer("ok", 200);
 }
 
 }  // namespace
 
 Response up_page(const std::string& secret) {
     const auto link = open_link(secret);
-    if (!link) return guest_page({{"ok", false}, {"reason", "invalid"}}, 404);
+    if (!link) return web::guest_page("UPLOAD_PAGE", {{"ok", false}, {"reason", "invalid"}}, 404);
     if (const std::string status = link->status(); status != "active")
-        return guest_page({{"ok", false}, {"reason", status}});
-    return guest_page(
+        return web::guest_page("UPLOAD_PAGE", {{"ok", false}, {"reason", status}});
+    return web::guest_page(
+        "UPLOAD_PAGE",
         {{"ok", true},
          {"post_url", url_for("up_receive", {{"secret", secret}})},
          {"check_url", url_for("up_check", {{"secret", secret}})},
@@ -122,23 +120,23 @@ Response up_page(const std::string& secret) {
 
 Response up_check(const std::string& secret) {
     const auto link = open_link(secret);
-    if (!link) return told("invalid", 404);
-    if (link->status() != "active") return told("inactive", 400);
+    if (!link) return answer("invalid", 404);
+    if (link->status() != "active") return answer("inactive", 400);
     if (auto refusal = refuse_guest(*link)) return std::move(*refusal);
     return json_response({{"ok", true}});
 }
 
 Response up_receive(const std::string& secret) {
     const auto link = open_link(secret);
-    if (link && storage::is_away(link->target_dir)) return told("busy", 503);
+    if (link && storage::is_away(link->target_dir)) return answer("busy", 503);
     const std::string folder = link ? target_of(*link) : "";
-    if (folder.empty()) return told("invalid", 404);
+    if (folder.empty()) return answer("invalid", 404);
     if (auto refusal = refuse_early(*link)) return std::move(*refusal);
     try {
         return receive(*link, folder);
     } catch (const OsError& error) {  // a full disk, most of all
         log_error("upload-link %s: %s", link->id.substr(0, 12), error);
-        return told(error.reason(), 500);
+        return answer(error.reason(), 500);
     }
 }
 

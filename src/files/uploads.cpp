@@ -54,7 +54,7 @@ Response answer(const Outcome& outcome) {
 
 struct OverQuota {};
 
-Outcome told(const Stored& stored) {
+Outcome outcome_of(const Stored& stored) {
     if (stored.account.empty())
         return {
             .ok = true,
@@ -107,7 +107,7 @@ Outcome place(FilePart part) {
         return {false, "Could not create folder: " + error.reason()};
     }
 
-    return told(store(std::move(part.spool), {.folder = folder, .name = name}));
+    return outcome_of(store(std::move(part.spool), {.folder = folder, .name = name}));
 }
 
 Outcome receive() {

@@ -30,13 +30,9 @@ std::string owner() {
     return session().text("user");
 }
 
-Response to_page() {
+Response to_page(const std::string& refusal = "") {
+    if (!refusal.empty()) flash(refusal, "err");
     return redirect(url_for("pw_manager"));
-}
-
-Response refused(const std::string& why) {
-    flash(why, "err");
-    return to_page();
 }
 
 // A drawing that fills its box; "" for a text that is too long.
@@ -99,9 +95,9 @@ bool has_vault(const std::string& account) {
 Response create_account() {
     const std::string name = lower(web::sent("pwm_user")), password = request().form().get("pw");
     if (!accounts::valid_username(name) || accounts::RESERVED_ACCOUNTS.contains(name))
-        return refused(
+        return to_page(
             "Choose a valid access username (letters, digits, _-; not a reserved name).");
-    if (const auto problem = accounts::password_policy_error(password)) return refused(*problem);
+    if (const auto problem = accounts::password_policy_error(password)) return to_page(*problem);
 
     const std::string hash = accounts::generate_password_hash(password);
     enum { created, taken, already_there };
@@ -109,12 +105,13 @@ Response create_account() {
         d.run("BEGIN IMMEDIATE");  // of two clicks the second finds what the first has made
         // Making the hash took a while: a deleted tenant must leave no account behind.
         if (account_of(d, owner()) || web::enforce_session_epoch()) return already_there;
-        if (account_in(d, name)) return taken;
+        // A vault from before there were access accounts is that of the user with this name.
+        if (account_in(d, name) || (name != owner() && revision_in(d, name))) return taken;
         d.run("INSERT INTO pw_creds(pwm_user, owner, hash, epoch, created) VALUES(?, ?, ?, 0, ?)",
               name, owner(), hash, now());
         return created;
     });
-    if (outcome == taken) return refused("That access username is already taken — pick another.");
+    if (outcome == taken) return to_page("That access username is already taken — pick another.");
     if (outcome == already_there) return to_page();
     log_info("pw-manager access created owner=%s pwm_user=%s", owner(), name);
     flash("Password-manager access created. Enter it in the extension.");
@@ -123,7 +120,7 @@ Response create_account() {
 
 Response change_password(const Account& account) {
     const std::string password = request().form().get("pw");
-    if (const auto problem = accounts::password_policy_error(password)) return refused(*problem);
+    if (const auto problem = accounts::password_policy_error(password)) return to_page(*problem);
     const std::string hash = accounts::generate_password_hash(password);
     db([&](Db& d) {
         d.run(
@@ -205,7 +202,7 @@ Response pw_2fa() {
         session().remove(PENDING);
     } else if (action == "confirm") {
         if (!totp_verify(pending, json(request().form().get("code"))))
-            return refused(
+            return to_page(
                 "That code didn't match. Check your authenticator's clock and try again.");
         set_totp(*account, pending);
         flash("Two-factor authentication is on — a code is now required to connect a browser.");

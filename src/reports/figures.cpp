@@ -11,6 +11,7 @@
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/text.h"
+#include "storage/datastores.h"
 #include "storage/owners.h"
 #include "storage/quota.h"
 #include "storage/sizes.h"
@@ -149,6 +150,7 @@ json_object reports_data() {
             {"never", never},
             {"n_never", never.size()},
             {"mount", storage::storage_usage(STORAGE_ROOT)},
+            {"missing_disks", join(storage::missing_disks(), ", ")},
             {"max_files", largest(per, "files")},
             {"by_day", days},
             {"max_day", largest(days, "count")},

@@ -38,18 +38,22 @@ Table list(std::vector<double> columns, std::vector<std::string> head, double si
 
 Table summary(const json_object& data) {
     const json& mount = data.at("mount");
-    return {.columns = {70 * MM, 90 * MM},
-            .rows = {{"Web users", shown(data, "n_web")},
-                     {"  of which tenants", shown(data, "n_tenants")},
-                     {"Never signed in", shown(data, "n_never")},
-                     {"FTP accounts", shown(data, "n_ftp")},
-                     {"Total files", shown(data, "total_files")},
-                     {"Folders", shown(data, "n_folders")},
-                     {"Storage used", format("%s of %s (%s%%)", member(mount, "used"),
-                                             member(mount, "total"), member(mount, "pct"))},
-                     {"Storage free", shown(mount, "free")}},
-            .inks = {{Face::helvetica, 10, GREY}, {Face::helvetica_bold, 10, NAVY}},
-            .has_rules = true};
+    Table table{.columns = {70 * MM, 90 * MM},
+                .rows = {{"Web users", shown(data, "n_web")},
+                         {"  of which tenants", shown(data, "n_tenants")},
+                         {"Never signed in", shown(data, "n_never")},
+                         {"FTP accounts", shown(data, "n_ftp")},
+                         {"Total files", shown(data, "total_files")},
+                         {"Folders", shown(data, "n_folders")},
+                         {"Storage used", format("%s of %s (%s%%)", member(mount, "used"),
+                                                 member(mount, "total"), member(mount, "pct"))},
+                         {"Storage free", shown(mount, "free")}},
+                .inks = {{Face::helvetica, 10, GREY}, {Face::helvetica_bold, 10, NAVY}},
+                .has_rules = true};
+    // What lies there isn't counted above.
+    if (truthy(data.at("missing_disks")))
+        table.rows.push_back({"A disk is missing", shown(data, "missing_disks")});
+    return table;
 }
 
 }  // namespace

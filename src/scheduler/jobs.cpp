@@ -6,6 +6,7 @@
 #include "core/constants.h"
 #include "core/db.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/log.h"
 #include "platform/text.h"
 #include "scheduler/running.h"
@@ -81,9 +82,11 @@ std::optional<Job> job_get(const std::string& id) {
 
 std::vector<Job> jobs_for(const std::optional<std::string>& owner) {
     const auto rows = db([&](Db& d) {
+        // Earlier versions stored schedules of any length.
         return d.all(
             "SELECT id, owner, name, enabled, kind, '' AS script, interp, sched_type, sched_time, "
-            "sched_dow, sched_dom, sched_date, cron, output, timeout_s, max_mem_mb, allow_net, "
+            "sched_dow, sched_dom, substr(sched_date, 1, 11) AS sched_date, "
+            "substr(cron, 1, 501) AS cron, output, timeout_s, max_mem_mb, allow_net, "
             "replace_same, notify_fail, created, last_run, next_run, last_status FROM jobs "
             "WHERE owner = coalesce(?, owner) ORDER BY name",
             owner);
@@ -151,11 +154,11 @@ int purge_orphan_jobs() {
 }
 
 int delete_all_of(const std::string& owner) {
+    const NoRuns none(owner);
     const int deleted = db([&](Db& d) {
         d.run("DELETE FROM job_runs WHERE job_id IN (SELECT id FROM jobs WHERE owner = ?)", owner);
         return int(d.run("DELETE FROM jobs WHERE owner = ?", owner));
     });
-    end_runs_of(owner);  // now that none can begin
     remove_tree(owner_job_dir(owner));
     return deleted;
 }

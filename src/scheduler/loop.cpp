@@ -56,13 +56,13 @@ void keep_ftp_ports() {
 }
 
 void put_in_order() {
-    keep_ftp_ports();
     const double begun = steady_now();
-    clean_up();
-    // Until then a time server puts right the clock with which the host came up. By a wrong one,
-    // one-time jobs would seem to be over.
-    std::this_thread::sleep_for(std::chrono::seconds(sched_boot_hold()));
     try {
+        clean_up();
+        keep_ftp_ports();
+        // Until then a time server puts right the clock with which the host came up. By a wrong one,
+        // one-time jobs would seem to be over.
+        std::this_thread::sleep_for(std::chrono::seconds(sched_boot_hold()));
         purge_orphan_jobs();
         skip_missed_runs(now() - (steady_now() - begun));
         if (scheduler_enabled() && !sandbox_available())

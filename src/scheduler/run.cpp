@@ -16,6 +16,7 @@
 #include "platform/log.h"
 #include "platform/process.h"
 #include "platform/text.h"
+#include "platform/tree.h"
 #include "scheduler/failure_mail.h"
 #include "scheduler/outputs.h"
 #include "scheduler/running.h"
@@ -121,8 +122,8 @@ void hand_over_state(const std::string& folder, const RunAccount& account) {
     walk_tree(folder, true, [&](const WalkEntry& entry) {
         if (entry.status->st_uid == account.uid && entry.status->st_gid == account.gid) return true;
         const std::string name(entry.name);
-        if (::fchownat(entry.folder, name.c_str(), account.uid, account.gid, AT_SYMLINK_NOFOLLOW) !=
-            0)
+        if (::fchownat(entry.folder.fd(), name.c_str(), account.uid, account.gid,
+                       AT_SYMLINK_NOFOLLOW) != 0)
             throw_errno(join_path(folder, entry.path));
         return true;
     });
@@ -210,7 +211,7 @@ void execute(const Job& job, const RunAccount& account, const RunFolders& folder
              const std::optional<int64_t>& room, JobRun& result) {
     const Limits limits = job_limits();
     const std::string unit = unit_name(job.id, result.started);
-    if (const auto why = reason_to_end(job.id, unit); !why.empty()) throw std::runtime_error(why);
+    if (const auto why = announce_unit(job.id, unit); !why.empty()) throw std::runtime_error(why);
 
     const auto printed = std::make_shared<std::atomic<uint64_t>>(0);
     PrintedText out, err;
@@ -268,7 +269,7 @@ int carry_out(const Job& job, Trigger trigger, JobRun& result) {
              limits.timeout_s, limits.mem_mb, limits.cpu_pct);
     execute(job, account, work.folders, room, result);
 
-    if (const auto why = reason_to_end(job.id, ""); !why.empty()) {
+    if (const auto why = withdraw_unit(job.id); !why.empty()) {
         result.status = "error";
         add_line(result.err, "stopped: " + why);
     }

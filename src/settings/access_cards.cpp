@@ -52,17 +52,17 @@ json_object quota_grace_values() {
 
 void save_quota_grace() {
     const auto days = int64_t(sent_number("quota_grace_days"));
-    const std::vector<std::string> over = storage::quota_vault_alert();
-    std::vector<std::string> affected;
+    const json listed = CONFIG.get("quota_vault_notice");
+    std::vector<std::string> affected;  // over their quota only since vaults count
     CONFIG.update([&](json_object& all) {
         affected.clear();
         all["quota_grace_days"] = days;
-        if (days == 0) return;
-        for (const std::string& name : over) {
-            json_object* record = accounts::record_in(all, name);
+        if (days == 0 || !listed.is_array()) return;
+        for (const json& name : listed.get_array()) {
+            json_object* record = accounts::record_in(all, text_of(name));
             if (!record) continue;
             (*record)["quota_grace_until"] = now() + double(days) * 86400;
-            affected.push_back(name);
+            affected.push_back(text_of(name));
         }
     });
     save_config();

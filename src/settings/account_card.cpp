@@ -1,10 +1,9 @@
-#include "accounts/passwords.h"
 #include "accounts/users.h"
 #include "accounts/validate.h"
 #include "core/settings.h"
 #include "core/texts.h"
 #include "settings/settings_page.h"
-#include "web/guards.h"
+#include "web/sign_in.h"
 
 namespace zarn::settings {
 namespace {
@@ -35,8 +34,9 @@ void save_own_password() {
     if (password_is_fixed()) throw ValueError(t("demo_pw_locked"));
     const Values& form = request().form();
     const std::string wanted = form.get("new1");
-    if (!accounts::check_pw(text_of(accounts::user_value(me(), "hash")), form.get("current")))
-        throw ValueError("Current password is incorrect.");
+    if (const auto why =
+            web::refuse_password(me(), form.get("current"), "Current password is incorrect."))
+        throw ValueError(*why);
     if (wanted.empty() || wanted != form.get("new2"))
         throw ValueError("New passwords do not match.");
     if (const auto problem = accounts::password_policy_error(wanted)) throw ValueError(*problem);

@@ -19,10 +19,12 @@
 namespace zarn::storage {
 namespace {
 
-// Of a table in the form of "/etc/fstab"; empty when there is none.
+// Of a table in the form of "/etc/fstab"; empty when there is none. One that can't be read would say
+// that no disk is missing.
 std::vector<Mount> read_mounts(const char* table) {
     std::vector<Mount> mounts;
     std::unique_ptr<FILE, int (*)(FILE*)> file(setmntent(table, "re"), endmntent);
+    if (!file && errno != ENOENT) throw_errno(table);
     std::vector<char> buffer(8192);
     mntent entry{};
     while (file && getmntent_r(file.get(), &entry, buffer.data(), int(buffer.size())))

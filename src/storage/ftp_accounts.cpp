@@ -14,12 +14,13 @@
 #include "accounts/users.h"
 #include "core/constants.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/log.h"
-#include "platform/process.h"
 #include "platform/text.h"
 #include "storage/datastores.h"
 #include "storage/ftp_sessions.h"
 #include "storage/groups.h"
+#include "storage/host_users.h"
 #include "storage/ownership.h"
 #include "storage/quota.h"
 
@@ -65,18 +66,15 @@ void refuse_while_away(const FtpAccount& account) {
 
 // --- Unix users ---
 
-struct User {
-    std::string name, home, shell, hash;
-    uid_t id;
-    gid_t group;
+struct User : HostUser {
+    std::string hash = "!";
 };
 
 std::optional<User> find_user(const std::string& name) {
-    std::vector<char> buffer(65536);
-    passwd entry{}, *found = nullptr;
-    getpwnam_r(name.c_str(), &entry, buffer.data(), buffer.size(), &found);
+    const auto found = host_user(name);
     if (!found) return {};
-    User user{name, entry.pw_dir, entry.pw_shell, "!", entry.pw_uid, entry.pw_gid};
+    User user{*found};
+    std::vector<char> buffer(65536);
     spwd secret{}, *kept = nullptr;
     getspnam_r(name.c_str(), &secret, buffer.data(), buffer.size(), &kept);
     if (kept) user.hash = secret.sp_pwdp;
@@ -93,17 +91,17 @@ bool is_taken(uid_t id) {
 
 void bring_back(const User& user) {
     const RunResult made =
-        run({"useradd", "-M", "-d", user.home, "-s", user.shell, "-u", std::to_string(user.id),
-             "-g", std::to_string(user.group), user.name});
+        account_tool({"useradd", "-M", "-d", user.home, "-s", user.shell, "-u",
+                      std::to_string(user.id), "-g", std::to_string(user.group), user.name});
     const RunResult result =
-        made.ok() ? run({"chpasswd", "-e"}, {.input = user.name + ":" + user.hash + "\n"}) : made;
+        made.ok() ? account_tool({"chpasswd", "-e"}, user.name + ":" + user.hash + "\n") : made;
     if (!result.ok())
         log_error("could not bring back the FTP account %s: %s", user.name, complaint(result));
 }
 
 // Why it couldn't be deleted; "" when it is gone.
 std::string delete_user(const std::string& name) {
-    const RunResult result = run({"userdel", name});
+    const RunResult result = account_tool({"userdel", name});
     return result.ok() || !find_user(name) ? "" : complaint(result);
 }
 
@@ -156,20 +154,23 @@ Home prepare_home(const std::string& path, const std::string& account) {
 void move_in(const Home& home) {
     if (home.belongs_to_another) return;
     const Owners owners;
-    const Fd folder = open_real(home.path, O_PATH | O_DIRECTORY);
-    if (!give_to(folder, ownership_of(owners, home.path, Kind::folder))) throw_errno(home.path);
+    Folder(home.path).give(".", ownership_of(owners, home.path, Kind::folder));
     hand_over(owners, home.path);
 }
 
 // Somebody else's folder keeps its owner; the group, which both have, gets in.
 void share(const Home& home) {
-    const Fd folder = open_real(home.path, O_PATH | O_DIRECTORY);
     const mode_t mode = ownership_of(Owners(), home.path, Kind::folder).mode;
-    if (::chmod(path_of(folder).c_str(), mode) != 0) throw_errno(home.path);
+    if (::chmod(Folder(home.path).path().c_str(), mode) != 0) throw_errno(home.path);
 }
 
 void leave(const Home& home) {
-    if (home.is_new) ::rmdir(Held(home.path).path.c_str());  // only when it is still empty
+    if (!home.is_new) return;
+    try {
+        Folder(parent_path(home.path)).remove(base_name(home.path));
+    } catch (const OsError&) {
+        // It isn't empty any more.
+    }
 }
 
 // --- Suspended tenants ---
@@ -183,7 +184,7 @@ bool is_suspended(const std::string& home) {
 void change_password(const std::string& account, const std::string& password,
                      const std::string& home) {
     with_quota_lock([&] {
-        const RunResult result = run({"chpasswd"}, {.input = account + ":" + password + "\n"});
+        const RunResult result = account_tool({"chpasswd"}, account + ":" + password + "\n");
         if (is_suspended(home)) set_ftp_locked({account}, true);
         if (!result.ok()) throw AccountError(At::password, complaint(result));
     });
@@ -216,7 +217,7 @@ void make_user(const std::string& name, const Home& home) {
         throw AccountError(At::end, error.reason());
     }
     const RunResult result =
-        run({"useradd", "-M", "-d", home.path, "-s", NOLOGIN, "-g", home.group, name});
+        account_tool({"useradd", "-M", "-d", home.path, "-s", NOLOGIN, "-g", home.group, name});
     if (result.ok()) return;
     const AccountError error(At::user, complaint(result));
     constexpr int NAME_IN_USE = 9;
@@ -230,7 +231,7 @@ void make_user(const std::string& name, const Home& home) {
 }  // namespace
 
 bool is_host_user(const std::string& name) {
-    return find_user(name).has_value();
+    return host_user(name).has_value();
 }
 
 AccountChanges::AccountChanges() : lock_(accounts_lock()) {}
@@ -255,14 +256,14 @@ void AccountChanges::move(const FtpAccount& account, const std::string& path) {
     refuse_while_in_use({&account});
     refuse_while_away(account);
     const Home home = prepare_home(path, account.name);
-    const RunResult result = run({"usermod", "-d", path, account.name});
+    const RunResult result = account_tool({"usermod", "-d", path, account.name});
     if (!result.ok()) {
         leave(home);
         throw AccountError(At::user, complaint(result));
     }
     const std::string group = acct_group(account.name);
     if (group != home.group) {
-        const RunResult regrouped = run({"usermod", "-g", home.group, account.name});
+        const RunResult regrouped = account_tool({"usermod", "-g", home.group, account.name});
         if (!regrouped.ok())
             log_warning("usermod -g %s %s failed: %s", home.group, account.name,
                         trim(regrouped.err));
@@ -270,7 +271,7 @@ void AccountChanges::move(const FtpAccount& account, const std::string& path) {
     try {
         move_in(home);
     } catch (const std::exception& error) {  // its backups would fail there
-        run({"usermod", "-d", account.home, "-g", group, account.name});
+        account_tool({"usermod", "-d", account.home, "-g", group, account.name});
         leave(home);
         throw AccountError(At::user, reason_of(error));
     }

@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 #include <grp.h>
-#include <pwd.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -11,7 +10,7 @@
 #include "core/constants.h"
 #include "platform/crypto.h"
 #include "platform/log.h"
-#include "platform/process.h"
+#include "storage/host_users.h"
 
 namespace zarn::storage {
 namespace {
@@ -27,21 +26,17 @@ std::string group_name(gid_t gid) {
 
 // "" for an account that doesn't exist, or whose group doesn't.
 std::string primary_group(const std::string& account) {
-    std::vector<char> buffer(65536);
-    passwd entry{}, *found = nullptr;
-    getpwnam_r(account.c_str(), &entry, buffer.data(), buffer.size(), &found);
-    return found ? group_name(found->pw_gid) : "";
+    const auto user = host_user(account);
+    return user ? group_name(user->group) : "";
 }
 
 void move_job_account() {
     if (primary_group(JOB_USER) != FTP_GROUP) return;
-    try {
-        run({"groupadd", "-f", JOB_USER});
-        if (run({"usermod", "-g", JOB_USER, JOB_USER}).ok())
-            log_warning("group migration: moved %s out of the shared group", JOB_USER);
-    } catch (const OsError& error) {
-        log_warning("group migration: %s", error);
-    }
+    account_tool({"groupadd", "-f", JOB_USER});
+    const RunResult result = account_tool({"usermod", "-g", JOB_USER, JOB_USER});
+    log_warning(result.ok() ? "group migration: moved %s out of the shared group"
+                            : "group migration: could not move %s out of the shared group",
+                JOB_USER);
 }
 
 }  // namespace
@@ -69,7 +64,7 @@ bool group_exists(const std::string& name) {
 std::string ensure_tenant_group(const std::string& tenant) {
     std::string name = tenant_group(tenant);
     if (name == FTP_GROUP || group_exists(name)) return name;
-    auto result = run({"groupadd", name});
+    auto result = account_tool({"groupadd", name});
     // Another request may have made it meanwhile.
     if (result.ok() || group_exists(name)) return name;
     log_warning("could not create group %s: %s", name, trim(result.err));
@@ -108,7 +103,7 @@ int migrate_tenant_groups() {
         if (wanted == FTP_GROUP) continue;
         for (auto& name : names) {
             if (acct_group(name) == wanted) continue;
-            auto result = run({"usermod", "-g", wanted, name});
+            auto result = account_tool({"usermod", "-g", wanted, name});
             if (result.ok()) {
                 moved++;
                 continue;

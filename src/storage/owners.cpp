@@ -14,6 +14,7 @@
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/log.h"
+#include "storage/host_users.h"
 #include "storage/paths.h"
 
 namespace zarn::storage {
@@ -27,8 +28,8 @@ void write_userlist(const std::vector<std::string>& names) {
     replace_file(USERLIST_FILE, text, 0644);
 }
 
-FtpAccount account_of(const passwd& entry) {
-    return {entry.pw_name, true, entry.pw_uid, entry.pw_gid, entry.pw_dir, ""};
+FtpAccount account_of(const HostUser& user) {
+    return {user.name, true, user.id, user.group, user.home, ""};
 }
 
 // All of "/etc/passwd" in one pass: asking the system name by name reads the file once for each.
@@ -38,17 +39,9 @@ std::unordered_map<std::string, FtpAccount> read_passwd() {
     std::vector<char> buffer(65536);
     passwd entry{}, *found = nullptr;
     while (file && fgetpwent_r(file.get(), &entry, buffer.data(), buffer.size(), &found) == 0)
-        users.try_emplace(entry.pw_name, account_of(entry));
+        users.try_emplace(entry.pw_name, account_of({entry.pw_name, entry.pw_dir, "", entry.pw_uid,
+                                                     entry.pw_gid}));
     return users;
-}
-
-// For accounts that the host keeps elsewhere than in its file.
-std::optional<FtpAccount> ask_system(const std::string& name) {
-    std::vector<char> buffer(65536);
-    passwd entry{}, *found = nullptr;
-    getpwnam_r(name.c_str(), &entry, buffer.data(), buffer.size(), &found);
-    if (!found) return {};
-    return account_of(entry);
 }
 
 // Another text after every change of the file.
@@ -107,8 +100,8 @@ Owners::Found::Found(const std::vector<std::string>& tenants) {
         account.name = name;
         if (auto user = users.find(name); user != users.end())
             account = user->second;
-        else if (auto other = ask_system(name))
-            account = *other;
+        else if (const auto other = host_user(name))  // kept elsewhere than in that file
+            account = account_of(*other);
         if (account.has_unix_user) homes.push_back(account.home);
         by_name[name] = accounts.size();
         accounts.push_back(std::move(account));
@@ -211,7 +204,7 @@ bool Owners::account_in_jail(std::string_view username) const {
 bool Owners::account_in_jail_of(std::string_view username, const std::string& root) const {
     if (auto listed = account(username))
         return listed->has_unix_user && is_within(listed->real_home, root);
-    auto other = ask_system(std::string(username));
+    const auto other = host_user(std::string(username));
     return other && is_within(real_path(other->home), root);
 }
 

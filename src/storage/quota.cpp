@@ -17,10 +17,10 @@
 #include "platform/files.h"
 #include "platform/http.h"
 #include "platform/log.h"
-#include "platform/process.h"
 #include "platform/text.h"
 #include "platform/threads.h"
 #include "storage/datastores.h"
+#include "storage/host_users.h"
 #include "storage/paths.h"
 #include "storage/quota_mail.h"
 #include "storage/sizes.h"
@@ -238,7 +238,7 @@ bool set_ftp_locked(const std::vector<std::string>& accounts, bool locked) {
     bool all = true;
     for (const std::string& account : accounts) {
         if (!can_be_locked_as(account, locked)) continue;
-        const RunResult result = run({"usermod", option, account});
+        const RunResult result = account_tool({"usermod", option, account});
         if (result.ok()) continue;
         all = false;
         log_warning("quota: usermod %s %s failed: %s", option, account, trim(result.err));
@@ -259,8 +259,7 @@ std::optional<QuotaStatus> apply_quota_enforcement(const std::string& tenant, Ag
             log_info("quota: tenant %s is over cap but within the migration grace period", tenant);
         } else if (status.over) {
             suspend(tenant, status);
-        } else if (suspended && is_folder(join_path(STORAGE_ROOT, tenant))) {
-            // Without the home its disk is away, and nobody knows what is on it.
+        } else if (suspended && !is_away(join_path(STORAGE_ROOT, tenant))) {
             restore(tenant, status);
         }
     };

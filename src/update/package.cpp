@@ -16,6 +16,10 @@ namespace {
 
 constexpr int64_t UPDATE_MAX_BYTES = 419430400;
 
+// Seconds for the whole package: a server that sends a byte now and then must not keep an update
+// under way for ever, since nobody can begin another.
+constexpr double PATIENCE = 7200;
+
 constexpr size_t PIECE = 1 << 18;
 constexpr const char* PROGRAM = "zarnstorage";
 
@@ -94,7 +98,7 @@ Spool download_package(const std::string& url,
         progress(package.size);
         return true;
     };
-    fetch_release(url, {.timeout = 30, .on_body = take});
+    fetch_release(url, {.timeout = 30, .patience = PATIENCE, .on_body = take});
     return package;
 }
 

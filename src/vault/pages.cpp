@@ -26,13 +26,9 @@ namespace {
 
 constexpr size_t SHORTEST_PASSPHRASE = 12;
 
-Response to_page() {
+Response to_page(std::string_view refusal = "") {  // a key of texts
+    if (!refusal.empty()) flash(t(refusal), "err");
     return redirect(url_for("vault_page"));
-}
-
-Response refused(std::string_view key) {
-    flash(t(key), "err");
-    return to_page();
 }
 
 // What is wrong with the new passphrase in the form; "" for nothing.
@@ -94,8 +90,8 @@ Response vault_page() {
 
 Response vault_create() {
     VaultLock lock;
-    if (has_vault()) return refused("vault_exists_err");
-    if (const auto problem = problem_of_new_passphrase(); !problem.empty()) return refused(problem);
+    if (has_vault()) return to_page("vault_exists_err");
+    if (const auto problem = problem_of_new_passphrase(); !problem.empty()) return to_page(problem);
 
     const auto made = vault_new_meta(request().form().get("pass"));
     // Deriving a key takes a while: a deleted tenant must leave no folder behind.
@@ -129,7 +125,7 @@ Response vault_unlock() {
     VaultLock lock;
     if (!has_vault()) return to_page();
     const auto vault = open_vault(std::move(lock), request().form().get("pass"));
-    if (!vault) return refused("vault_bad_pass");
+    if (!vault) return to_page("vault_bad_pass");
     vault_put_key(vault->key);
     return to_page();
 }
@@ -165,10 +161,10 @@ Response vault_change() {
     VaultLock lock;
     if (!has_vault() || !vault_get_key()) fail(403);
     const auto vault = open_vault(std::move(lock), request().form().get("current"));
-    if (!vault) return refused("vault_bad_pass");
-    if (const auto problem = problem_of_new_passphrase(); !problem.empty()) return refused(problem);
+    if (!vault) return to_page("vault_bad_pass");
+    if (const auto problem = problem_of_new_passphrase(); !problem.empty()) return to_page(problem);
     if (!vault_change_pass(*vault, request().form().get("pass")))
-        return refused("vault_rekey_fail");
+        return to_page("vault_rekey_fail");
     flash(t("vault_pass_changed"));
     return to_page();
 }

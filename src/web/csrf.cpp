@@ -3,6 +3,7 @@
 #include "platform/crypto.h"
 #include "platform/log.h"
 #include "platform/router.h"
+#include "web/guards.h"
 #include "web/hooks.h"
 
 namespace zarn::web {
@@ -38,7 +39,12 @@ std::optional<Response> csrf_protect() {
     const std::string& method = request().method;
     const bool changes =
         method == "POST" || method == "PUT" || method == "PATCH" || method == "DELETE";
-    if (!changes || waives(request(), NO_TOKEN) || is_session_token(sent_token())) return {};
+    if (!changes || waives(request(), NO_TOKEN)) return {};
+    const std::string token = sent_token();
+    if (is_session_token(token)) return {};
+    // From a page whose session has ended since; the browser has heard so from another request.
+    if (!token.empty() && session().text("user").empty() && asks_for_sign_in())
+        return sign_in_again(400);
     log_info("CSRF reject endpoint=%s ip=%s user=%s", request().endpoint, request().remote_addr,
              session().text("user"));
     fail(400);

@@ -8,6 +8,7 @@
 #include "core/texts.h"
 #include "platform/log.h"
 #include "platform/router.h"
+#include "web/hooks.h"
 #include "web/pages.h"
 
 namespace zarn::web {
@@ -46,6 +47,8 @@ Response show_error(int code, const std::string& title, const std::string& messa
                     const std::string& detail = "") {
     if (wants_json()) return json_response({{"ok", false}, {"error", title}, {"code", code}}, code);
     try {
+        if (waives(request(), FOR_GUESTS))
+            return guest_page("GUEST_ERROR", {{"title", title}, {"msg", message}}, code);
         return plain_page("ERRORPAGE",
                           {{"code", code}, {"title", title}, {"msg", message}, {"detail", detail}},
                           code);

@@ -29,10 +29,24 @@ std::string page_before() {
     return referrer.starts_with(root) ? referrer.substr(root.size() - 1) : url_for("index");
 }
 
-Response sign_in_again() {
-    if (wants_json()) fail(401);
-    flash(t("err_401_m"), "err");
-    return page("LOGIN", {{"back", url_for("login", {{"next", page_before()}})}}, 401);
+// Links for guests, links of mails and the sign-in page itself serve anybody.
+bool asks_for_sign_in() {
+    const std::string& endpoint = request().endpoint;
+    return endpoint.empty() || has_gate(endpoint, login_required) ||
+           has_gate(endpoint, admin_required);
+}
+
+Response sign_in_again(int status) {
+    Response response;
+    if (wants_json()) {
+        response =
+            json_response({{"ok", false}, {"error", t("err_401_t")}, {"code", status}}, status);
+    } else {
+        flash(t("err_401_m"), "err");
+        response = page("LOGIN", {{"back", url_for("login", {{"next", page_before()}})}}, status);
+    }
+    response.headers.set("X-Signed-Out", "1");  // for the page's scripts, whatever they asked for
+    return response;
 }
 
 std::optional<Response> login_required() {

@@ -13,7 +13,9 @@ bool update_gate_deferred();
 
 std::string page_before();  // where a link or form was; the home page if it wasn't one of ours
 Response to_sign_in();      // and from there back to the page that was asked for
-Response sign_in_again();   // 401 for a form or script whose session has ended, and the way back
+bool asks_for_sign_in();    // whether strangers are led there first
+// For a form or script of a page whose session has ended: why, and the way back to that page.
+Response sign_in_again(int status);
 
 // Gates of single pages.
 std::optional<Response> login_required();

@@ -28,20 +28,13 @@ Response lead_to(const std::string& url, int status) {
     return redirect(url);
 }
 
-// Links for guests, links of mails and the sign-in page itself serve anybody.
-bool asks_for_sign_in() {
-    const std::string& endpoint = request().endpoint;
-    return endpoint.empty() || has_gate(endpoint, login_required) ||
-           has_gate(endpoint, admin_required);
-}
-
 std::optional<Response> go_on_without_session() {
     session().clear();
     // These need the token of the session that has just ended, now and after the next sign-in.
     if (request().endpoint == "logout" || request().endpoint == "set_lang")
         return redirect(url_for("login"));
     if (!asks_for_sign_in()) return {};
-    return request().method == "GET" ? to_sign_in() : sign_in_again();
+    return request().method == "GET" ? to_sign_in() : sign_in_again(401);
 }
 
 }  // namespace

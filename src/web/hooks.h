@@ -16,10 +16,11 @@ enum Waiver : unsigned {
     OWES_TERMS = 4,     // the terms of use,
     OWES_UPDATE = 8,    // or an update
     OWES_ANYTHING = 14,
-    TAKES_FILES = 16,  // the handler reads the body, once all else was judged,
-    ANY_LENGTH = 32,   // and judges the length itself, whoever sends it
-    UNWATCHED = 64,    // machines ask for it: no sign that the user is there
-    FOR_ANYBODY = 128  // a file of the pages: nobody's session matters
+    TAKES_FILES = 16,   // the handler reads the body, once all else was judged,
+    ANY_LENGTH = 32,    // and judges the length itself, whoever sends it
+    UNWATCHED = 64,     // machines ask for it: no sign that the user is there
+    FOR_ANYBODY = 128,  // a file of the pages: nobody's session matters
+    FOR_GUESTS = 256,   // errors stand alone: the public host passes on nothing else of the panel
 };
 
 std::optional<Response> read_form();

@@ -39,4 +39,8 @@ Response plain_page(const std::string& name, json_object values, int status) {
     return Response(render("BASE", {{"body", render(name, std::move(values))}}), status);
 }
 
+Response guest_page(const std::string& name, json_object values, int status) {
+    return Response(render("GUEST", {{"body", render(name, std::move(values))}}), status);
+}
+
 }  // namespace zarn::web

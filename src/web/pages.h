@@ -15,4 +15,7 @@ Response page(const std::string& name, json_object values = {}, int status = 200
 // The same without the update's precedence: for error pages.
 Response plain_page(const std::string& name, json_object values, int status);
 
+// In the shell for guests, which asks for nothing but the page itself.
+Response guest_page(const std::string& name, json_object values, int status = 200);
+
 }  // namespace zarn::web

@@ -29,30 +29,6 @@ bool password_fits(const json_object& record, const std::string& password) {
     return false;
 }
 
-// Why this attempt is refused, in the words for its user; nothing when the password fits.
-std::optional<std::string> refusal(const std::string& user, const json_object& record,
-                                   const std::string& password) {
-    const std::string ip = client_ip(), user_key = "user:" + user;
-    const Claim claim("", user);
-    // Asking, checking and counting hold together, or a burst of guesses passes before the first
-    // counts.
-    const AttemptLock one_at_a_time(claim.network());
-    if (const int wait = claim.locked_for()) {
-        log_info("login LOCKED ip=%s user=%r wait=%ss", ip, user, wait);
-        return wait_text(wait);
-    }
-    if (password_fits(record, password)) {
-        claim.succeeded();
-        login_record_ok(user_key);
-        return {};
-    }
-    claim.failed();
-    login_record_fail(user_key);
-    log_info("login FAIL user=%r ip=%s", user, ip);
-    const int wait = login_locked_for(user_key);
-    return wait ? wait_text(wait) : t("invalid_login");
-}
-
 // The token comes at once: pages that open side by side share it.
 void begin_session(const std::string& user, const json_object& record) {
     end_session();
@@ -75,6 +51,29 @@ bool is_own_path(const std::string& path) {
 
 }  // namespace
 
+std::optional<std::string> refuse_password(const std::string& user, const std::string& password,
+                                           const std::string& wrong) {
+    const std::string ip = client_ip(), user_key = "user:" + user;
+    const Claim claim("", user);
+    // Asking, checking and counting hold together, or a burst of guesses passes before the first
+    // counts.
+    const AttemptLock one_at_a_time(claim.network());
+    if (const int wait = claim.locked_for()) {
+        log_info("login LOCKED ip=%s user=%r wait=%ss", ip, user, wait);
+        return wait_text(wait);
+    }
+    if (password_fits(accounts::web_user(user), password)) {
+        claim.succeeded();
+        login_record_ok(user_key);
+        return {};
+    }
+    claim.failed();
+    login_record_fail(user_key);
+    log_info("login FAIL user=%r ip=%s", user, ip);
+    const int wait = login_locked_for(user_key);
+    return wait ? wait_text(wait) : wrong;
+}
+
 std::string typed_username() {
     return cut(sent("username"), 256);
 }
@@ -82,8 +81,9 @@ std::string typed_username() {
 Response login() {
     if (request().method != "POST") return page("LOGIN");
     const std::string user = typed_username();
-    const json_object record = accounts::web_user(user);
-    if (const auto why = refusal(user, record, request().form().get("password"))) {
+    const json_object record = accounts::web_user(user);  // a newer password ends what begins now
+    if (const auto why =
+            refuse_password(user, request().form().get("password"), t("invalid_login"))) {
         flash(*why, "err");
         return page("LOGIN");
     }

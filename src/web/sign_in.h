@@ -1,6 +1,7 @@
 // Signing in and out.
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "platform/http.h"
@@ -9,6 +10,11 @@ namespace zarn::web {
 
 Response login();   // GET, POST /login
 Response logout();  // GET /logout
+
+// Why a password doesn't prove that this is its user, in words for him: `wrong`, or how long he is
+// locked out. Nothing when it does.
+std::optional<std::string> refuse_password(const std::string& user, const std::string& password,
+                                           const std::string& wrong);
 
 // The form's user name, trimmed. Whoever isn't signed in may type anything there, and the log and
 // the table of failures keep it: no more than any user's name needs.

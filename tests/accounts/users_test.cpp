@@ -67,12 +67,14 @@ TEST_F(WebUsers, ResetTokensWorkOnceAndSideBySide) {
     EXPECT_EQ(reset_token_user(dropped), std::nullopt);
     EXPECT_EQ(reset_token_user(other), "zoe");
 
-    // For an hour, as the mails say.
+    // For an hour, as the mails say, whatever the clock does.
+    testing::set_clock_ahead(-86400);
     testing::pass_time(3590);
     EXPECT_EQ(reset_token_user(other), "zoe");
     testing::pass_time(20);
     EXPECT_EQ(reset_token_user(other), std::nullopt);
     EXPECT_EQ(pop_reset_token(other), std::nullopt);
+    testing::set_clock_ahead(0);
     testing::pass_time(-3610);
 }
 

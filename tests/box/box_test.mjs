@@ -9,7 +9,7 @@ import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { test } from "node:test";
 import tls from "node:tls";
-import { address, browser, firstSignIn, inside, install, newTenant, run, url } from "./box.mjs";
+import { address, browser, firstSignIn, inside, install, newTenant, restart, run, url } from "./box.mjs";
 
 const work = mkdtempSync(join(tmpdir(), "box-"));
 
@@ -44,6 +44,8 @@ test("the appliance, from its package to a restored backup", async (t) => {
   inside("mount", "-o", "remount,size=1g", "/etc/quenlo");
   inside("systemctl", "daemon-reload");
   inside("systemctl", "start", "multi-user.target");
+  // The power goes as soon as there are settings: somebody still has to learn the password.
+  inside("sh", "-c", "setsid dpkg --configure zarnstorage & until [ -e /etc/quenlo/config.json ]; do :; done; kill -9 -$!; wait");
   const said = inside("dpkg", "--configure", "zarnstorage");
   assert.match(said, /https:\/\/10\.77\.0\.2:8443/);
   for (const typed of [`http://${address}/`, `https://${address}/browse/100%25%20sure?sort=a%26b`])
@@ -80,7 +82,7 @@ test("the appliance, from its package to a restored backup", async (t) => {
   });
   await t.test("an FTP session that gets out of its home finds nothing to change or to steal", async () => {
     inside("systemctl", "stop", "quenlo");  // it would end the session
-    inside("mkdir", "-p", "/storage/.zarn-jobs/acme");
+    inside("mkdir", "-p", "-m", "700", "/storage/.zarn-jobs/acme");
     const { say, end } = await ftpSession(accounts.acme);
     await say("MKD sub");
     await say("CWD sub");
@@ -89,12 +91,12 @@ test("the appliance, from its package to a restored backup", async (t) => {
     for (let i = 0; i < 9; i++) await say("CWD ..");
     assert.equal(await say("SIZE etc/passwd"), "213", "it hasn't got out");
     const told = {};
-    for (const command of ["CWD etc/quenlo", "CWD storage/.zarn-tmp", "CWD storage/.zarn-jobs", "CWD proc", "MKD run/lock/x", "MKD dev/shm/x",
+    for (const command of ["CWD etc/quenlo", "CWD storage/.zarn-tmp", "CWD storage/.zarn-jobs/acme", "CWD proc", "MKD run/lock/x", "MKD dev/shm/x",
                            "MKD tmp/x", "MKD storage/datastore9/x"])
       told[command] = await say(command);
     end();
     inside("systemctl", "start", "quenlo");
-    assert.deepEqual(told, { "CWD etc/quenlo": "550", "CWD storage/.zarn-tmp": "550", "CWD storage/.zarn-jobs": "550", "CWD proc": "550",
+    assert.deepEqual(told, { "CWD etc/quenlo": "550", "CWD storage/.zarn-tmp": "550", "CWD storage/.zarn-jobs/acme": "550", "CWD proc": "550",
                              "MKD run/lock/x": "550", "MKD dev/shm/x": "550", "MKD tmp/x": "257", "MKD storage/datastore9/x": "257" });
     inside("sh", "-c", "! test -e /tmp/x && test -e /storage/datastore9/x && umount /storage/datastore9 && rmdir /storage/datastore9 /storage/acme/out");
   });
@@ -111,7 +113,12 @@ test("the appliance, from its package to a restored backup", async (t) => {
     run("cmp", join(work, "fetched"), join(work, "backup/big"));
   });
   await t.test("a backup outlives a restart and an upgrade of the FTP service", async () => {
-    for (const change of [["systemctl", "restart", "vsftpd"], ["apt-get", "install", "-y", "--reinstall", "vsftpd"]]) {
+    // A box from before sessions had their own view of the host gets it by an update from the panel.
+    const unit = "vsftpd.service.d/zarnstorage.conf";
+    inside("sh", "-c", `echo '[Service]' >/lib/systemd/system/${unit} && systemctl daemon-reload && systemctl restart vsftpd`);
+    const forget = `import sqlite3; d = sqlite3.connect("/etc/quenlo/app.db"); d.execute("DELETE FROM settings WHERE key = 'repairs_done'"); d.commit()`;
+    const update = `systemctl stop quenlo && python3 -c '${forget.replaceAll("'", `'"'"'`)}' && systemctl start quenlo && until systemctl show vsftpd | grep -q ^ReadOnlyPaths=/ ; do sleep 0.2; done; sleep 1`;
+    for (const change of [["sh", "-c", update], ["systemctl", "restart", "vsftpd"], ["apt-get", "install", "-y", "--reinstall", "vsftpd"]]) {
       const client = spawn("lftp", ["-u", accounts.acme, "-e", `set ssl:verify-certificate no; set net:max-retries 1; set net:timeout 10; set net:limit-rate 3000000; put ${work}/backup/big -o slow; exit`, `ftp://${address}`]);
       const ended = new Promise((resolve) => client.on("close", resolve));
       await new Promise((resolve) => setTimeout(resolve, 2000));
@@ -232,6 +239,19 @@ test("the appliance, from its package to a restored backup", async (t) => {
     assert.equal(ftp(accounts.acme, "ls", false).status, 0, "the settings still allow plain FTP");
     assert.equal(inside("systemctl", "show", "--value", "-p", "MemoryMax", "quenlo"), `${2 << 30 >>> 0}\n`);
     assert.notEqual(ftp("someone,secret-word", "ls").status, 0);
+  });
+  await t.test("a restart of the box lets a short transfer finish, and waits for nobody for long", async () => {
+    const [quick, stuck] = [3000000, 1000000].map((rate) =>
+      spawn("lftp", ["-u", accounts.acme, "-e", `set ssl:verify-certificate no; set net:max-retries 1; set net:limit-rate ${rate}; put ${work}/backup/big -o at-${rate}; exit`, `ftp://${address}`]));
+    const ended = new Promise((resolve) => quick.on("close", resolve));
+    await new Promise((resolve) => setTimeout(resolve, 3000));
+    stuck.kill("SIGSTOP");
+    const started = Date.now();
+    restart();
+    assert.ok(Date.now() - started < 60e3, `it took ${Date.now() - started} ms`);
+    stuck.kill("SIGKILL");
+    assert.equal(await ended, 0);
+    inside("cmp", "/storage/acme/acme-nas/at-3000000", "/storage/acme/acme-nas/backup/big");
   });
 });
 test.after(() => browser.close());

@@ -127,7 +127,7 @@ test("a box with trouble", async (t) => {
     inside("python3", "-c", `import json, sqlite3
 box = sqlite3.connect("/etc/quenlo/app.db")
 done = json.loads(box.execute("SELECT value FROM settings WHERE key = 'repairs_done'").fetchone()[0])
-done.remove("2.55-room-for-clients")
+done = [each for each in done if not each.startswith("2.55-")]
 box.execute("UPDATE settings SET value = ? WHERE key = 'repairs_done'", [json.dumps(done)])
 box.commit()`);
     assert.equal(await greetings(), "220 421");

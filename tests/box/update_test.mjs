@@ -21,7 +21,7 @@ const publish = (version, folder, ...members) => {
   run("tar", "-C", folder, "-cf", join(folder, "../package"), ...members);
   files["/package"] = readFileSync(join(folder, "../package"));
   const sha256 = createHash("sha256").update(files["/package"]).digest("hex");
-  const manifest = { bin: { sha256, url: `${feed}/package` }, version };  // sorted, as it is signed
+  const manifest = { bin: { sha256, url: `${feed}/package` }, mandatory: true, version };  // sorted, as it is signed
   const sig = sign(null, Buffer.from(JSON.stringify(manifest)), key).toString("base64");
   files["/version.json"] = JSON.stringify({ ...manifest, sig });
 };

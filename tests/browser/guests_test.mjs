@@ -65,6 +65,20 @@ panelTest("a guest with a password leaves files", settings, async (panel) => {
   await panel.picture(owner, "uploads-one");
 });
 
+// The public port passes on nothing but the links' own addresses.
+panelTest("a dead link shows a page that needs no other", settings, async (panel) => {
+  const page = await panel.open("/healthz", { serviceWorkers: "block" });
+  const asked = [];
+  page.on("request", (request) => asked.push(request.url()));
+  for (const path of ["/dl/none", "/up/none"]) {
+    await page.goto(path);
+    await panel.picture(page, `guest${path.replaceAll("/", "-")}`);
+    assert.equal(await page.locator("a, [action]").count(), 0);
+  }
+  assert.deepEqual(asked.filter((url) => !url.startsWith("data:")), [`${panel.url}/dl/none`, `${panel.url}/up/none`]);
+  panel.complaints.length = 0;  // the browser complains of both
+});
+
 panelTest("uploads wait for a server that is away, and say so when it stays away", settings, async (panel) => {
   const owner = await panel.open("/browse/", { user: "alice" });
   const guest = await panel.open(await makeLink(owner, { dir: "" }));

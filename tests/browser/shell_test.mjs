@@ -95,7 +95,7 @@ panelTest("the session's token goes with every change, and to nobody else", asyn
 });
 
 panelTest("generated passwords have every kind of letter and no doubtful one", async (panel) => {
-  const { page } = await shellAround(panel, `<input id="new" type="password">`);
+  const { page } = await shellAround(panel, `<div class="field"><input id="new" type="password"></div>`);
   const passwords = await page.evaluate(() => Array.from({ length: 300 }, (_, i) => genpw(4 + (i % 13))));
   for (const [i, password] of passwords.entries()) {
     assert.equal(password.length, 4 + (i % 13));
@@ -238,11 +238,12 @@ panelTest("after the automatic sign-out people sign in and go on, with what they
   await page.fill("textarea", "echo three");
   await endSession();
   await page.evaluate(() => Promise.all([fetch("/help"), fetch("/cast/state", { method: "POST" })]));
-  await page.evaluate(() => new Promise((done) => {
-    const request = Object.assign(new XMLHttpRequest(), { onloadend: done });
+  assert.equal(await page.evaluate(() => new Promise((done) => {
+    const request = new XMLHttpRequest();
+    request.onloadend = () => done(JSON.parse(request.response).error);
     request.open("POST", "/upload?xhr=1");
     request.send();
-  }));
+  })), "Your sign-in has ended");
   assert.equal(await page.locator("[role=alert]").count(), 1);
   await panel.picture(page, "signed-out-script");
   await page.click("[role=alert] a");
@@ -250,5 +251,22 @@ panelTest("after the automatic sign-out people sign in and go on, with what they
   assert.equal(await page.inputValue("textarea"), "echo three");
   await page.goto("/scheduler/new");
   assert.equal(await page.inputValue("textarea"), "");
+
+  // Somebody signed in anew in another tab: this page is older than that.
+  await page.fill("[name=name]", "My job");
+  await page.fill("textarea", "echo four");
+  const tab = await page.context().newPage();
+  await tab.goto("/login");
+  await tab.fill("#username", "acme");
+  await tab.fill("#password", password);
+  await tab.press("#password", "Enter");
+  await tab.waitForURL("/");
+  await page.click("form[action] button:not([type=button])");
+  await page.locator(".code", { hasText: "400" }).waitFor();
+  await page.click("text=Go back");
+  await page.locator("textarea").waitFor();
+  assert.equal(await page.inputValue("textarea"), "echo four");
+  await page.click("form[action] button:not([type=button])");
+  await page.locator(".flash.ok", { hasText: "Job saved" }).waitFor();
   panel.complaints.length = 0;  // the browser complains of each 401
 });

@@ -11,6 +11,8 @@
 #include "platform/clock.h"
 #include "platform/crypto.h"
 #include "platform/files.h"
+#include "platform/folder.h"
+#include "platform/process.h"
 #include "platform/text.h"
 #include "storage/path_tokens.h"
 #include "support/panel.h"
@@ -196,10 +198,11 @@ TEST_F(UploadLinks, TakeInNoMoreThanTheirLimitFromAllTogether) {
     first.write("POST " + link + " HTTP/1.1\r\nHost: x\r\n" +
                 "Content-Type: multipart/form-data; boundary=b\r\nContent-Length: " +
                 std::to_string(head.size() + most.size() + 9) + "\r\n\r\n" + head + most);
-    std::string told;  // a name that is never stored: it must not take the first one's room
-    for (const double end = steady_now() + 20; told != "400 toobig" && steady_now() < end;)
-        told = send(link, "..", std::string(2 << 20, 'x'));
-    EXPECT_EQ(told, "400 toobig");
+    const std::string it_came =  // but for what waits in a buffer
+        "stat -Lc %s /proc/[0-9]*/fd/* | grep -qx '9[1-4].....'";
+    for (const double end = steady_now() + 60; steady_now() < end;)
+        if (run({"sh", "-c", it_came}).ok()) break;
+    EXPECT_EQ(send(link, "b.bin", std::string(2 << 20, 'x')), "400 toobig");
     first.write("\r\n--b--\r\n");
     EXPECT_EQ(first.line(), "HTTP/1.1 200 OK");
 }

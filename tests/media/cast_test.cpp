@@ -7,12 +7,14 @@
 #include "core/db.h"
 #include "media/cast.h"
 #include "media/cast_records.h"
+#include "media/cast_tokens.h"
 #include "media/tokens.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/text.h"
 #include "storage/path_tokens.h"
 #include "support/panel.h"
+#include "support/trouble.h"
 
 namespace zarn::media {
 namespace {
@@ -92,6 +94,20 @@ TEST_F(Casting, MintsAddressesThatOneTvMayFetch) {
         EXPECT_EQ(minted(name).status, 404) << name;
 }
 
+TEST(CastTokens, OpenTheirFileForFourHours) {
+    init_db();
+    const std::string token = issue_cast_tokens({{"/film", "alice", "media"}})[0];
+    const auto opens = [&] { return consume_cast_token(token, "192.0.2.1", "media").has_value(); };
+    testing::pass_time(14000);
+    EXPECT_TRUE(opens());
+    renew_cast_tokens({token});
+    testing::pass_time(14000);
+    EXPECT_TRUE(opens());
+    testing::pass_time(401);
+    EXPECT_FALSE(opens());
+    testing::pass_time(-28401);
+}
+
 TEST_F(Casting, GoesOnAtAnotherTvAfterAStop) {
     const Reply mint = minted("Film.mkv");
     const json answer = mint.as_json();
@@ -103,6 +119,7 @@ TEST_F(Casting, GoesOnAtAnotherTvAfterAStop) {
     beat({{"pos", 1200}, {"dur", "7200"}, {"sid", "s1"}}, film, tv);
     beat({{"pos", 5}, {"dur", 7200}}, film, other_tv);  // not its film
     EXPECT_NEAR(place("Film.mkv"), 1210, 10);           // it plays on while we ask
+    EXPECT_EQ(other_tv.get(film).status, 403);
     EXPECT_TRUE(alice.get("/browse/").has("\"sid\": \"s1\""));
 
     alice.post("/cast/stop", {{"vid", "another film"}, {"pos", "5"}});
@@ -140,7 +157,7 @@ TEST_F(Casting, SurvivesARestartWithItsTvAndItsPlace) {
     wait(20);
     EXPECT_EQ(place("Film.mkv"), 0);  // it never said where it is
     tv.get(film);
-    beat({{"pos", 100}, {"dur", 7200}}, film, tv);
+    beat({{"pos", 100}, {"dur", 7200}, {"user", "bob"}}, film, tv);  // what a TV heard is no proof
     EXPECT_EQ(text_of(member(saved().at("alice"), "name")), "Film.mkv");
     struct stat file {};
     ASSERT_EQ(::stat((panel.data + "/cast_state.json").c_str(), &file), 0);

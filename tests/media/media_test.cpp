@@ -9,12 +9,14 @@
 #include "platform/crypto.h"
 #include "platform/files.h"
 #include "support/panel.h"
+#include "support/trouble.h"
 
 namespace zarn::media {
 namespace {
 
 using testing::Client;
 using testing::Panel;
+using testing::pass_time;
 using testing::Reply;
 
 TEST(Media, KindsFollowFromTheLastEnding) {
@@ -55,6 +57,9 @@ TEST(Media, TokensKeepAnyPathAndBelongToOneKey) {
     EXPECT_EQ(opened->owner, "alice");
     const auto odd = read_media_token(sign_value("one", "zarn-media", json_array{"a", "b", "c"}));
     EXPECT_TRUE(odd && odd->owner.empty());
+    pass_time(21602);
+    EXPECT_FALSE(read_media_token(token));
+    pass_time(-21602);
     CONFIG.set("secret_key", "two");
     EXPECT_FALSE(read_media_token(token));
     EXPECT_EQ(id.size(), 16u);
@@ -69,6 +74,8 @@ TEST(Media, IsServedToItsOwnUserAlone) {
     for (const char* name :
          {"film.MKV", "scan.pdf", "photo.png", "notes.txt", "sub.srt", "raw\xFF.mp4"})
         replace_file(join_path(panel.storage + "/alice", name), "0123456789");
+    replace_file(panel.storage + "/alice/huge.srt", "");
+    ASSERT_EQ(truncate((panel.storage + "/alice/huge.srt").c_str(), 17 << 20), 0);
     ASSERT_EQ(symlink("/etc/passwd", (panel.storage + "/alice/out.mp4").c_str()), 0);
     Client alice = panel.signed_in("alice"), admin = panel.signed_in("admin"),
            nobody = panel.client();
@@ -97,6 +104,7 @@ TEST(Media, IsServedToItsOwnUserAlone) {
         {alice, url("/media/", "film.MKV") + "x", 403, "", "", "media DENIED bad-token user=alice"},
         {admin, url("/media/", "film.MKV"), 403, "", "",
          "media DENIED owner-mismatch alice!=admin"},
+        {alice, url("/subtitle/", "huge.srt"), 404, "", "", ""},  // it would fill the memory
         {nobody, url("/subtitle/", "sub.srt"), 403, "", "", "sub DENIED no-session-no-cast-token"},
     };
     for (const auto& c : cases) {

@@ -40,12 +40,14 @@ TEST(Dashboard, ShowsTheOwnLastSignInsNewestFirst) {
 TEST(Dashboard, GivesAccessBackWithTheViewAfterMakingRoom) {
     json_object alice = Panel::user("alice", "tenant");
     alice["quota_gb"] = 1;
-    const Panel panel({{"web_users", {{"alice", alice}}}});
+    const Panel panel({{"web_users", {{"alice", alice}}}, {"quota_vault_notice", {"alice"}}});
     Client client = panel.signed_in("alice");
     const std::string big = panel.storage + "/alice/big";
     make_folders(parent_path(big));
     run({"truncate", "-s", "1025M", big});
     EXPECT_TRUE(client.get("/").has("You are using 1.0 GB of your 1.0 GB limit"));
+    EXPECT_FALSE(client.get("/").has("Some tenants were suspended"));  // that list is for others
+    EXPECT_TRUE(panel.signed_in("admin").get("/").has("Some tenants were suspended"));
     remove_file(big);
     const auto page = client.get("/");
     EXPECT_FALSE(page.has("Your FTP access is suspended"));
@@ -68,7 +70,13 @@ TEST(Dashboard, IsThereWhileTheDiskBehindTheStorageIsNot) {
         const auto page = admin.get("/");
         EXPECT_EQ(page.status, 200);
         EXPECT_TRUE(page.has("A disk is missing") && page.has("<b>" + disk + "</b>"));
-        for (const char* path : {"/reports", "/reports/pdf", "/tenants", "/disks"})
+        EXPECT_FALSE(panel.signed_in("alice").get("/").has(disk));
+        EXPECT_TRUE(admin.get("/reports").has("A disk is missing"));  // 0 files would be a lie
+        const auto report = admin.get("/reports/pdf");
+        EXPECT_NE(
+            run({"pdftotext", "-", "-"}, {.input = report.body}).out.find("A disk is missing"),
+            std::string::npos);
+        for (const char* path : {"/tenants", "/disks"})
             EXPECT_EQ(admin.get(path).status, 200) << path;
         EXPECT_FALSE(exists(disk)) << "what was made there would pass for the storage";
         ASSERT_EQ(::rename(away.c_str(), disk.c_str()), 0);

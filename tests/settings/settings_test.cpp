@@ -61,6 +61,14 @@ TEST(Settings, ATenantSeesAndChangesTheOwnAccountAlone) {
         EXPECT_EQ(save(alice, {{"current", current}, {"new1", new1}, {"new2", new2}}), text);
     EXPECT_EQ(alice.get("/settings").status, 200);
     EXPECT_EQ(other.get("/settings").status, 302) << "the other session ends";
+
+    // Guesses count as those at the sign-in do.
+    std::string told;
+    for (int i = 0; i < 8; i++) told = save(alice, {{"current", "guess"}});
+    EXPECT_TRUE(told.starts_with("Too many attempts.")) << told;
+    EXPECT_TRUE(save(alice, {{"current", NEW}, {"new1", old}, {"new2", old}})
+                    .starts_with("Too many attempts."));
+    EXPECT_THROW(panel.signed_in("admin"), std::runtime_error);
 }
 
 TEST(Settings, AMailServerIsTriedWithoutShowingItsPassword) {

@@ -13,10 +13,13 @@
 #include "core/settings.h"
 #include "platform/clock.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/process.h"
 #include "platform/router.h"
 #include "platform/text.h"
 #include "routes.h"
+#include "storage/datastores.h"
+#include "storage/ftp_accounts.h"
 #include "storage/groups.h"
 #include "storage/paths.h"
 #include "storage/quota.h"
@@ -114,6 +117,22 @@ TEST_F(Accounts, ALinkInPlaceOfAHomeGivesNoFolderAway) {
     }
     EXPECT_EQ(storage::Owners().owning_account(at("alice2/file")), "");
     EXPECT_EQ(storage::Owners().owning_account(at("new/file")), "moved");
+}
+
+// Its first backup would go with that folder.
+TEST_F(Accounts, NobodyMovesIntoAFolderThatIsBeingDeleted) {
+    make_folders(at("alice/old/deep"));
+    const auto create = [] {
+        storage::AccountChanges().create("late", "secret123", at("alice/old/deep"));
+    };
+    {
+        const storage::ClosedFolder closed(at("alice/old"));
+        EXPECT_THROW(create(), storage::AccountError);
+        EXPECT_FALSE(storage::is_host_user("late"));
+    }
+    create();
+    EXPECT_TRUE(storage::is_host_user("late"));
+    run({"userdel", "late"});
 }
 
 TEST_F(Accounts, TheUserListKeepsEveryChange) {
@@ -324,6 +343,15 @@ TEST_F(Accounts, ADiskThatIsAwayEndsNoSuspension) {
     make_folders(STORAGE_ROOT);
     storage::sweep_quotas();
     EXPECT_TRUE(storage::tenant_quota_status("alice").suspended && is_locked("b1"));
+    // What lies below the mount point isn't hers.
+    make_folders(at("alice"));
+    replace_file(FSTAB, "UUID=0 " + STORAGE_ROOT + " ext4 nofail 0 0\n");
+    storage::sweep_quotas();
+    EXPECT_TRUE(storage::tenant_quota_status("alice").suspended && is_locked("b1"));
+    // A table that can't be read doesn't say that all disks are there.
+    replace_link(FSTAB, FSTAB);
+    EXPECT_THROW(storage::is_away(at("alice")), OsError);
+    remove_file(FSTAB);
     remove_tree(STORAGE_ROOT);
     ASSERT_EQ(rename(away.c_str(), STORAGE_ROOT.c_str()), 0);
 }

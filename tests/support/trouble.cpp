@@ -3,11 +3,14 @@
 #include <linux/filter.h>
 #include <linux/seccomp.h>
 #include <sys/prctl.h>
+#include <sys/ptrace.h>
 #include <sys/syscall.h>
+#include <sys/wait.h>
 #include <time.h>
 #include <unistd.h>
 
 #include <atomic>
+#include <csignal>
 #include <cstddef>
 #include <iterator>
 
@@ -41,6 +44,29 @@ void refuse_call(long number, int error, int spared) {
     if (::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) != 0 ||
         ::prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program) != 0)
         throw_errno();
+}
+
+bool cut_short(int call, const std::function<void()>& work) {
+    const pid_t child = ::fork();
+    if (child == 0) {
+        ::ptrace(PTRACE_TRACEME, 0, nullptr, nullptr);
+        ::raise(SIGSTOP);
+        work();
+        ::_exit(0);
+    }
+    int status = 0;
+    ::waitpid(child, &status, 0);
+    for (int stops = 0; WIFSTOPPED(status); stops++) {  // one before each call, and one behind it
+        if (stops == 2 * call + 1) {
+            ::kill(child, SIGKILL);
+            ::waitpid(child, &status, 0);
+            return true;
+        }
+        if (::ptrace(PTRACE_SYSCALL, child, nullptr, nullptr) != 0) throw_errno();
+        ::waitpid(child, &status, 0);
+    }
+    if (status != 0) throw std::runtime_error("the work failed");
+    return false;
 }
 
 }  // namespace zarn::testing

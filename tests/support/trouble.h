@@ -1,5 +1,7 @@
-// What a test can't wait for: time that passes, and a system that refuses.
+// What a test can't wait for: time that passes, a system that refuses, a power cut.
 #pragma once
+
+#include <functional>
 
 namespace zarn::testing {
 
@@ -11,5 +13,9 @@ void set_clock_ahead(int seconds);
 // From now on a system call fails on this thread and in programs that it starts. Calls whose first
 // argument is `spared` still work.
 void refuse_call(long number, int error, int spared = -1);
+
+// Does that in a process which ends before its system call of that number, as a power cut would end
+// it. False when it came to its end before.
+bool cut_short(int call, const std::function<void()>& work);
 
 }  // namespace zarn::testing

@@ -11,6 +11,7 @@
 #include "core/release.h"
 #include "core/settings.h"
 #include "platform/clock.h"
+#include "support/trouble.h"
 #include "update/checker.h"
 #include "update/feed.h"
 #include "update/installer.h"
@@ -148,7 +149,7 @@ TEST_F(Updates, UnpackNothingFromABadPackage) {
     const std::string target = folder / "target";
     make_folders(target);
     const auto unpack = [&](const std::string& package) {
-        Spool spool = new_spool(folder.path);
+        Spool spool = new_spool(Folder(folder.path));
         spool.write(package);
         return failure_of([&] { safe_extract(spool, target); });
     };
@@ -198,7 +199,7 @@ TEST_F(Updates, GiveFilesToWhoHasTheirOwnersName) {
     make_folders(source / "deploy");
     replace_file(source / "deploy/tool", "x", 0751);
     const auto owner_after = [&](const std::string& owner) {
-        Spool spool = new_spool(folder.path);
+        Spool spool = new_spool(Folder(folder.path));
         spool.write(packed(source.path, {"--owner=" + owner, "--group=" + owner}));
         safe_extract(spool, target);
         const auto status = stat_of(target + "/deploy/tool").value();
@@ -221,9 +222,14 @@ TEST_F(Updates, InstallWholeOrNotAtAll) {
         EXPECT_FALSE(exists(UPDATE_MARKER));
         return now.error;
     };
-    feed.announce("2.55", good);
-    do_self_update();
-    EXPECT_EQ(update_progress().step, "Already up to date");
+    UPDATE_DISABLED = true;
+    EXPECT_EQ(fails(), "updates disabled on this box");
+    UPDATE_DISABLED = false;
+    for (const char* version : {"2.54", "2.55"}) {
+        feed.announce(version, good);
+        do_self_update();
+        EXPECT_EQ(update_progress().step, "Already up to date");
+    }
     feed.announce("2.56");
     EXPECT_EQ(fails(), "no package for this install type");
     feed.announce("2.56", good);
@@ -249,6 +255,7 @@ TEST_F(Updates, InstallWholeOrNotAtAll) {
     ASSERT_EQ(::umount(program.c_str()), 0);
 
     make_folders(program + ".bak/of/an/earlier/update");
+    make_folders(program + ".new/of/a/cut/one");
     std::atomic<bool> missing = false;
     {
         const std::jthread looking([&](const std::stop_token& end) {
@@ -262,6 +269,7 @@ TEST_F(Updates, InstallWholeOrNotAtAll) {
     EXPECT_EQ(installed(), "2.56");
     EXPECT_EQ(read_file(INSTALL_DIR + ".bak/zarnstorage"), "2.55");
     EXPECT_EQ(beside(), "program.bak");
+    EXPECT_FALSE(exists(program + "/of"));
     const json written = parse_json(read_file(UPDATE_MARKER));
     EXPECT_EQ(text_of(member(written, "old")), INSTALL_DIR + ".bak");
     EXPECT_EQ(text_of(member(written, "new")), INSTALL_DIR);
@@ -269,6 +277,41 @@ TEST_F(Updates, InstallWholeOrNotAtAll) {
     feed.announce("2.57", good);
     do_self_update();  // waits for its restart: nothing more happens here
     EXPECT_EQ(update_progress().target, "2.56");
+}
+
+// Wherever the power goes: a whole program is in place, and a new one can be taken back.
+TEST_F(Updates, SurviveAPowerCutAtAnyStep) {
+    ASSERT_EQ(::mount("disk", folder.path.c_str(), "tmpfs", 0, ""), 0);
+    const auto fill = [&](const std::string& place, const char* version) {
+        make_folders(place);
+        for (const char* file : {"/zarnstorage", "/logo"}) replace_file(place + file, version);
+    };
+    const auto version_at = [&](const std::string& place) -> std::string {
+        if (!is_folder(place)) return "none";
+        const std::string version = read_file(place + "/zarnstorage");
+        return read_file(place + "/logo") == version ? version : "a mixture";
+    };
+    int call = 0, replaced = 0;
+    for (bool cut = true; cut; call++) {
+        for (const char* place : {"", ".bak", ".new", ".old"})
+            remove_tree(real_path(INSTALL_DIR + place));
+        fill(INSTALL_DIR, "2.55");
+        fill(INSTALL_DIR + ".bak", "2.54");
+        fill(INSTALL_DIR + ".new", "2.56");
+        cut = cut_short(call, [&] { install_release(INSTALL_DIR + ".new", "2.56"); });
+        const std::string now = version_at(INSTALL_DIR), before = version_at(INSTALL_DIR + ".bak");
+        if (now == "2.56") {
+            replaced++;
+            EXPECT_EQ(before, "2.55") << call;
+            EXPECT_TRUE(exists(UPDATE_MARKER)) << call;
+        } else {
+            EXPECT_EQ(now, "2.55") << call;
+            EXPECT_NE(before, "a mixture") << call;
+        }
+        ::unlink(UPDATE_MARKER.c_str());
+    }
+    EXPECT_GT(replaced, 1);  // it was cut behind the exchange, too
+    ASSERT_EQ(::umount(folder.path.c_str()), 0);
 }
 
 TEST_F(Updates, CanBeTakenBackUntilThePanelAnswers) {

@@ -5,6 +5,7 @@
 
 #include "accounts/users.h"
 #include "core/constants.h"
+#include "core/embedded.h"
 #include "core/settings.h"
 #include "core/texts.h"
 #include "platform/router.h"
@@ -342,12 +343,16 @@ TEST_F(Pipeline, StaticFilesStayInTheirFolder) {
         304);
 }
 
-TEST_F(Pipeline, DrawsIcons) {
-    EXPECT_EQ(
-        web::icon("tv"),
-        R"(<svg viewBox="0 0 24 24" width="19" height="19" fill="none" stroke="currentColor")"
-        R"( stroke-width="1.9" stroke-linecap="round" stroke-linejoin="round" style="flex:none">)"
-        R"(<rect x="2" y="7" width="20" height="15" rx="2" /><path d="m17 2-5 5-5-5" /></svg>)");
+TEST_F(Pipeline, HasTheIconsThatPagesName) {
+    int named = 0;
+    for (const EmbeddedFile& file : embedded_files())
+        for (const std::string& rest : split(file.text, "icon(")) {
+            const std::string name = rest.substr(1, rest.find_first_of("'\"", 1) - 1);
+            if (!rest.starts_with('"') && !rest.starts_with('\'')) continue;
+            EXPECT_TRUE(web::icon(name).starts_with("<svg ")) << name << " in " << file.name;
+            named++;
+        }
+    EXPECT_GT(named, 30);
     EXPECT_EQ(web::icon("none"), "");
 }
 

@@ -83,6 +83,16 @@ TEST(SignIn, RefusesInOneWordingAndLocksTheAddressNotTheName) {
     EXPECT_EQ(sign_in(other, "admin", Panel::password_of("admin")).status, 302);
 }
 
+TEST(SignIn, ForgetsTheSlipsBeforeIt) {
+    const Panel panel;
+    for (int slips = 0; slips < 15; slips++) {
+        Client client = panel.client();
+        sign_in(client, "admin", "slip");
+        if (slips % 5 != 4) continue;
+        EXPECT_EQ(sign_in(client, "admin", Panel::password_of("admin")).status, 302) << slips;
+    }
+}
+
 // Signing in with a name of one's own clears the address, but not what was tried on another name.
 TEST(SignIn, LocksANameForWhoeverGuessesBetweenSignInsOfHisOwn) {
     const Panel panel = with_tenant();
@@ -307,7 +317,7 @@ TEST(SignIn, KeepsFourThousandInItsLogAndEverybodysShare) {
 
 // The administrator must get in to make room.
 TEST(SignIn, WorksOnAFullDisk) {
-    Panel panel;
+    Panel panel({{"quota_vault_notice", {"moved out"}}});  // his home page has something to forget
     const auto shell = [&](const std::string& script) {
         return run({"sh", "-c", script, panel.data});
     };

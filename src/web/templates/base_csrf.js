@@ -1,7 +1,8 @@
 // Every request to the panel that changes something carries the session's token: forms in a field,
-// scripts in a header. It never goes to another site.
+// scripts in a header. It never goes to another site. Scripts also say that they are none who read pages:
+// a refusal reaches them as JSON.
 {
-  const HEADER = "X-CSRF-Token";
+  const HEADER = "X-CSRF-Token", ENDED = "X-Signed-Out", SCRIPT = ["X-Requested-With", "XMLHttpRequest"];
   const token = document.querySelector("meta[name=csrf-token]")?.content;
 
   const needsToken = (method, target) => {
@@ -16,10 +17,10 @@
     }
   };
 
-  // A script's request that was answered with the sign-in, or refused for want of one.
-  const notice = (status, url) => {
+  // A script's request that was refused for want of a sign-in, or led there.
+  const notice = (url, refused) => {
     if (!url.startsWith(location.origin)) return;
-    if (status === 401 || new URL(url).pathname === {{ url_for("login")|tojson }}) signedOut();
+    if (refused() || new URL(url).pathname === {{ url_for("login")|tojson }}) signedOut();
   };
 
   if (token) {
@@ -37,10 +38,11 @@
       if (needsToken(options?.method ?? target?.method ?? "GET", target)) {
         const headers = new Headers(options?.headers ?? target.headers);
         if (!headers.has(HEADER)) headers.set(HEADER, token);
+        headers.set(...SCRIPT);
         options = { ...options, headers };
       }
       const reply = await fetch(target, options);
-      notice(reply.status, reply.url);
+      notice(reply.url, () => reply.headers.has(ENDED));
       return reply;
     };
 
@@ -52,11 +54,11 @@
     };
     XMLHttpRequest.prototype.send = function (body) {
       try {
-        if (marked.has(this)) this.setRequestHeader(HEADER, token);
+        if (marked.has(this)) for (const header of [[HEADER, token], SCRIPT]) this.setRequestHeader(...header);
       } catch {
         // Not open: send() itself tells the caller.
       }
-      this.addEventListener("load", () => notice(this.status, this.responseURL), { once: true });
+      this.addEventListener("load", () => notice(this.responseURL, () => this.getResponseHeader(ENDED)), { once: true });
       return send.call(this, body);
     };
   }

@@ -29,7 +29,7 @@
       }
       button.textContent = {{ t("ul_copied")|tojson }};
     });
-    field.closest(".field").append(button);
+    field.parentElement.append(button);
     return button;
   };
   const copies = new Map();  // field: its button

@@ -67,7 +67,7 @@
   };
 
   const follow = async () => {
-    for (;;) {
+    for (let begun = false;;) {
       let now;
       try {
         now = await status();
@@ -81,6 +81,8 @@
       }
       if (now.available === false && now.version && now.version !== installed) return leave(text.loaded, 1200);
       if (now.available === false && now.state === "idle") return leave(text.newest, 1200);  // it was withdrawn
+      if (begun && now.state === "idle") return leave(text.finishing, 1500);  // somebody restarted the panel
+      begun ||= now.state !== "idle";
       if (now.state === "restarting") show(98, text.restarting);
       else show(now.pct, ["downloading", "verifying", "applying"].includes(now.state) && text[now.state]);
       await sleep(1500);

@@ -1,0 +1,26 @@
+// The host's own users, and the tools that change them.
+#pragma once
+
+#include <sys/types.h>
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "platform/process.h"
+
+namespace zarn::storage {
+
+struct HostUser {
+    std::string name, home, shell;
+    uid_t id;
+    gid_t group;
+};
+// Nothing when there is none. An OsError where the host can't tell: that isn't nobody.
+std::optional<HostUser> host_user(const std::string& name);
+
+// Runs useradd and the like. One that can't be started, or hangs while others wait for it, has failed
+// like one that says so itself.
+RunResult account_tool(const std::vector<std::string>& command, const std::string& input = "");
+
+}  // namespace zarn::storage
