@@ -233,9 +233,10 @@ Response tenant_delete() {
     const TenantDeletion result = delete_tenant(name, purge);
     const std::string jobs =
         result.jobs ? format(" %d scheduled job(s) removed.", result.jobs) : "";
-    if (!result.in_use.empty())
+    if (!result.refusal.empty() && !accounts::is_tenant(name)) return to_list("Unknown tenant.");
+    if (!result.refusal.empty())
         return to_list("Tenant '" + name + "' was not deleted, its data is still there: " +
-                       result.in_use + (jobs.empty() ? "" : "." + jobs));
+                       result.refusal + (jobs.empty() ? "" : "." + jobs));
     if (!purge)
         return to_list(
             "Tenant '" + name +
