@@ -11,6 +11,7 @@
 #include "host/fstab.h"
 #include "host/privileged.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/log.h"
 #include "platform/text.h"
 #include "storage/datastores.h"

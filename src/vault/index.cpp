@@ -27,9 +27,13 @@ Folder folder_of(const std::string& user) {
     try {
         return Folder(path);
     } catch (const OsError& error) {
+        if (error.code != ENOENT && error.code != ENOTDIR) throw;
         // Disks that are mounted by hand stand in no table.
-        if (error.code == ENOENT || error.code == ENOTDIR) throw OsError(ENOMEDIUM, path);
-        throw;
+        log_warning(
+            "The vault of %s is away with its disk. Should it be lost for good, make an empty "
+            "folder %s: then it can be reset.",
+            user, path);
+        throw OsError(ENOMEDIUM, path);
     }
 }
 

@@ -23,6 +23,8 @@ panelTest("a folder is dropped, shared and fetched by somebody else", settings, 
 
   // The first file waits until another one has been cancelled.
   const page = await panel.open("/browse/in", { user: "alice" });
+  const [all, empty] = await page.evaluate(() => ["#files", ".none"].map((place) => document.querySelector(place).offsetWidth));
+  assert.equal(empty, all, '"Empty folder." stands in the middle');
   let go;
   const cancelled = new Promise((done) => { go = done; });
   await page.route("**/upload?*", async (route) => {
