@@ -228,6 +228,11 @@ TEST_F(Firewall, ThePublicPortIsOpenToStrangersWhileItIsOn) {
     ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"10.9.0.2/32"}, "fd09::2")));
     EXPECT_EQ(guests(PUBLIC_PORT), FRIENDS);
     CONFIG.set("public_dl_enabled", true);
+    refuse("ip6tables-restore", "echo \"$rules\" | grep -q 8444");
+    EXPECT_EQ(refusal_of(fw_reapply_persist),
+              "firewall re-apply failed (rolled back): ip6tables: no way");
+    EXPECT_EQ(guests(PUBLIC_PORT), FRIENDS);
+    accept("ip6tables-restore");
     fw_reapply_persist();
     EXPECT_EQ(guests(PUBLIC_PORT), EVERYBODY);
     EXPECT_EQ(guests(), FRIENDS);
