@@ -82,7 +82,7 @@ class Firewall : public ::testing::Test {
         sh("for tool in iptables ip6tables; do $tool -P INPUT ACCEPT; $tool -F; done");
     }
 
-    // From now on the tool refuses what makes this shell command succeed; it sees the rules as $rules.
+    // From now on the tool refuses what makes this shell command succeed, which sees $rules.
     void refuse(const std::string& tool, const std::string& when) const {
         setenv("PATH", (tools_.path + ":" + path_).c_str(), 1);
         replace_file(
@@ -111,8 +111,8 @@ class Firewall : public ::testing::Test {
         }).join();
         return connected;
     }
-    // Whether the host hears a DHCPv6 server of its network. It asks a group, so no such answer is the
-    // reply to anything.
+    // Whether the host hears a DHCPv6 server of its network. It asks a group, so no such answer is
+    // the reply to anything.
     static bool hears_dhcpv6() {
         const Fd client(socket(AF_INET6, SOCK_DGRAM | SOCK_CLOEXEC, 0));
         const auto own = address_of("::", 546);
