@@ -70,7 +70,7 @@ bool remove_one(const std::string& file) {
     return true;
 }
 
-bool remove_all(const std::string& folder) {
+Removed remove_all(const std::string& folder) {
     storage::Usage gone;
     const Removed removed = remove_tree(folder, [&](const struct stat& status) {
         gone.bytes += uint64_t(status.st_size);
@@ -121,10 +121,10 @@ Response del_folder() {
     const std::string path = confined(folder);
     if (const std::string why = refusal(path); !why.empty())
         flash(why, "err");
-    else if (remove_all(path))
-        flash(format("Folder '%s' and all its contents were deleted.", disp(base_name(path))));
+    else if (const Removed removed = remove_all(path); !removed)
+        flash("Delete failed: " + removed.reason(), "err");
     else
-        flash("Delete failed: not everything in this folder could be removed.", "err");
+        flash(format("Folder '%s' and all its contents were deleted.", disp(base_name(path))));
     return redirect(back);
 }
 

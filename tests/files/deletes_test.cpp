@@ -3,6 +3,7 @@
 
 #include "platform/files.h"
 #include "platform/folder.h"
+#include "platform/process.h"
 #include "platform/text.h"
 #include "storage/path_tokens.h"
 #include "support/panel.h"
@@ -58,6 +59,14 @@ TEST_F(Deletes, FoldersUnlessOthersDependOnThem) {
             << path;
     EXPECT_FALSE(exists(at("alice/docs")));
     EXPECT_TRUE(exists(at("alice/a.txt")));
+}
+
+TEST_F(Deletes, AFailureSaysWhy) {
+    run({"mount", "--bind", at("alice/docs/old"), at("alice/docs/old")});
+    EXPECT_EQ(
+        admin.said(admin.post("/folders/delete", {{"path", storage::path_token("alice/docs")}})),
+        "Delete failed: Device or resource busy");
+    run({"umount", at("alice/docs/old")});
 }
 
 TEST_F(Deletes, ASelectionAsFarAsPossible) {
