@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -76,6 +77,25 @@ TEST_F(Deletes, ASelectionAsFarAsPossible) {
     }
     EXPECT_EQ(admin.said(admin.post("/files/delete-selected", many)), "1000 item(s) deleted.");
     EXPECT_EQ(list_folder(at("alice/docs")).size(), 6u);
+}
+
+// Each step through a path that looks it up from its start makes this take minutes.
+TEST_F(Deletes, FromAFolderHowEverDeep) {
+    std::string path = "alice";
+    for (int i = 0; i < 900; i++) path += "/d";
+    make_folders(at(path));
+    make_folders(at("alice/docs/moved"));
+    const Folder folder(at(path));
+    Values form{{"base", storage::path_token("alice")},
+                {"dest", storage::path_token("alice/docs/moved")}};
+    for (int i = 0; i < 750; i++) form.add("srcs", storage::path_token(format("%s/%d", path, i)));
+    for (const auto& [action, said] : {std::pair{"/files/delete-selected", "750 item(s) deleted."},
+                                       {"/move", "Moved 750 item(s)."}}) {
+        for (int i = 0; i < 750; i++) folder.open(std::to_string(i), O_WRONLY | O_CREAT);
+        const auto started = std::chrono::steady_clock::now();
+        EXPECT_EQ(admin.said(admin.post(action, form)), said);
+        EXPECT_LT(std::chrono::steady_clock::now() - started, std::chrono::seconds(30));
+    }
 }
 
 }  // namespace
