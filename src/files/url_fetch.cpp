@@ -1,6 +1,8 @@
 #include "files/url_fetch.h"
 
 #include <exception>
+#include <map>
+#include <mutex>
 
 #include "core/texts.h"
 #include "files/guest_upload.h"
@@ -17,6 +19,9 @@
 
 namespace zarn::files {
 namespace {
+
+constexpr int FETCHES_AT_ONCE = 6;      // as many as a browser has connections
+constexpr double LEAST_SPEED = 10'000;  // 300 MB in nine hours
 
 constexpr TextMap<9> URL_EXT{{{"image/jpeg", ".jpg"},
                               {"image/png", ".png"},
@@ -43,6 +48,35 @@ std::string name_for(const WebAddress& address, const Headers& headers) {
 bool is_dangerous(std::string_view name) {
     return DANGEROUS_EXTS.contains(lower(split_extension(name).second));
 }
+
+// One of the few fetches that a user may have going at once: each holds a connection, and all of
+// them together would close the panel for everybody.
+class Turn {
+  public:
+    explicit Turn(const std::string& user) : user_(user) {
+        std::lock_guard lock(going().lock);
+        int& count = going().of[user_];
+        if (count >= FETCHES_AT_ONCE)
+            throw ValueError("Too many links are being fetched at once. Wait until one is done.");
+        count++;
+    }
+    ~Turn() {
+        std::lock_guard lock(going().lock);
+        if (--going().of[user_] == 0) going().of.erase(user_);
+    }
+    Turn(const Turn&) = delete;
+
+  private:
+    struct Going {
+        std::mutex lock;
+        std::map<std::string, int> of;
+    };
+    static Going& going() {
+        static Going& going = *new Going;
+        return going;
+    }
+    const std::string user_;
+};
 
 std::string target_folder() {
     std::string relative;
@@ -83,17 +117,20 @@ std::string fetch_into_folder(const std::string& url) {
 
 std::optional<WebAddress> web_address(const std::string& url) {
     const auto parts = parse_url(url);
-    if (!parts || parts->host.empty()) return {};
+    if (!parts) return {};
     if (parts->scheme != "http" && parts->scheme != "https") return {};
     return WebAddress{url, parts->host, valid_utf8(percent_decode(base_name(parts->path)))};
 }
 
 std::string fetch_file(const WebAddress& address,
                        const std::function<void(std::string_view)>& write) {
+    const Turn turn(session().text("user"));
     int64_t size = 0;
-    bool too_large = false;
+    bool too_large = false, hung_up = false;
     std::exception_ptr write_error;
-    FetchOptions options{.headers = {{"User-Agent", "ZarnStorage"}}, .public_only = true};
+    FetchOptions options{.headers = {{"User-Agent", "ZarnStorage"}},
+                         .least_speed = LEAST_SPEED,
+                         .public_only = true};
     options.on_headers = [&](int status, const Headers& headers) {
         too_large = parse_int(headers.get("Content-Length")).value_or(0) > MEDIA_URL_MAX;
         return status / 100 == 2 && !too_large;
@@ -101,7 +138,8 @@ std::string fetch_file(const WebAddress& address,
     options.on_body = [&](std::string_view piece) {
         size += int64_t(piece.size());
         too_large = size > MEDIA_URL_MAX;
-        if (too_large) return false;
+        hung_up = request().has_hung_up();
+        if (too_large || hung_up) return false;
         try {
             write(piece);
             return true;
@@ -118,6 +156,7 @@ std::string fetch_file(const WebAddress& address,
         throw ValueError(format("Could not fetch: %s", error));
     }
     if (write_error) std::rethrow_exception(write_error);
+    if (hung_up) throw ValueError("Cancelled.");
     if (answer.status / 100 != 2)
         throw ValueError(
             format("Could not fetch: HTTP Error %d: %s", answer.status, answer.reason));
