@@ -1,8 +1,6 @@
 #include "files/url_fetch.h"
 
 #include <exception>
-#include <map>
-#include <mutex>
 
 #include "core/texts.h"
 #include "files/guest_upload.h"
@@ -16,6 +14,7 @@
 #include "storage/quota.h"
 #include "web/answers.h"
 #include "web/forms.h"
+#include "web/lockout.h"
 
 namespace zarn::files {
 namespace {
@@ -48,35 +47,6 @@ std::string name_for(const WebAddress& address, const Headers& headers) {
 bool is_dangerous(std::string_view name) {
     return DANGEROUS_EXTS.contains(lower(split_extension(name).second));
 }
-
-// One of the few fetches that a user may have going at once: each holds a connection, and all of
-// them together would close the panel for everybody.
-class Turn {
-  public:
-    explicit Turn(const std::string& user) : user_(user) {
-        std::lock_guard lock(going().lock);
-        int& count = going().of[user_];
-        if (count >= FETCHES_AT_ONCE)
-            throw ValueError("Too many links are being fetched at once. Wait until one is done.");
-        count++;
-    }
-    ~Turn() {
-        std::lock_guard lock(going().lock);
-        if (--going().of[user_] == 0) going().of.erase(user_);
-    }
-    Turn(const Turn&) = delete;
-
-  private:
-    struct Going {
-        std::mutex lock;
-        std::map<std::string, int> of;
-    };
-    static Going& going() {
-        static Going& going = *new Going;
-        return going;
-    }
-    const std::string user_;
-};
 
 std::string target_folder() {
     std::string relative;
@@ -124,7 +94,11 @@ std::optional<WebAddress> web_address(const std::string& url) {
 
 std::string fetch_file(const WebAddress& address,
                        const std::function<void(std::string_view)>& write) {
-    const Turn turn(session().text("user"));
+    // Each holds a connection, and all of them together would close the panel for everybody.
+    static auto& going_on = *new web::Place::Table{.most = FETCHES_AT_ONCE};
+    const web::Place place(going_on, session().text("user"));
+    if (!place)
+        throw ValueError("Too many links are being fetched at once. Wait until one is done.");
     int64_t size = 0;
     bool too_large = false, hung_up = false;
     std::exception_ptr write_error;
