@@ -10,6 +10,7 @@
 #include "core/constants.h"
 #include "core/db.h"
 #include "core/settings.h"
+#include "host/certificates.h"
 #include "host/disks.h"
 #include "host/firewall.h"
 #include "host/ipv6.h"
@@ -52,6 +53,7 @@ const std::vector<BootStep>& boot_steps() {
         {"IPv6 switch", host::apply_ipv6_state_at_boot, true},
         {"firewall", host::fw_restore_on_boot, true},
         {"public download host", host::ensure_public_dl_boot, true},
+        {"certificate's renewal", host::ensure_le_renewal, true},
         {"system message bus", scheduler::ensure_system_bus, true},
         {"network hardening", host::apply_net_hardening, true},
         {"unconfirmed network change", host::net_restore_on_boot, true},
