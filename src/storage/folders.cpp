@@ -86,6 +86,12 @@ std::string folder_move_block(const Owners& owners, const std::string& path) {
     return owners.accounts_under(path).empty() ? "" : "nested";
 }
 
+FreeFolder::FreeFolder(const std::string& path) {
+    const AccountChanges changes;  // none is half made now
+    block = folder_move_block(Owners(), path);
+    if (block.empty()) closed_.emplace(path);
+}
+
 json_array dest_folders(const std::string& chosen) {
     const std::string root = chosen.empty() ? jail_root() : chosen;
     struct Step {

@@ -130,7 +130,8 @@ Home prepare_home(const std::string& path, const std::string& account) {
         ClosedFolders& closed = closed_folders();
         std::lock_guard lock(closed.lock);
         for (const std::string& folder : closed.paths)
-            if (is_within(path, folder)) throw AccountError(At::folder, "It is being deleted");
+            if (is_within(path, folder))
+                throw AccountError(At::folder, "It is being deleted or moved");
     }
     Home home{path};
     const Owners owners;

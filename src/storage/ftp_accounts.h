@@ -45,7 +45,7 @@ class AccountChanges {
     std::unique_lock<std::mutex> lock_;
 };
 
-// While one exists, no account gets a home in that folder: it is being deleted.
+// While one exists, no account gets a home in that folder: it is being deleted, or moved.
 class ClosedFolder {
   public:
     explicit ClosedFolder(std::string path);

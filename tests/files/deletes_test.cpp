@@ -1,9 +1,14 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/mount.h>
 #include <unistd.h>
+
+#include <atomic>
+#include <thread>
 
 #include "platform/files.h"
 #include "platform/folder.h"
+#include "platform/process.h"
 #include "platform/text.h"
 #include "storage/path_tokens.h"
 #include "support/panel.h"
@@ -59,6 +64,51 @@ TEST_F(Deletes, FoldersUnlessOthersDependOnThem) {
             << path;
     EXPECT_FALSE(exists(at("alice/docs")));
     EXPECT_TRUE(exists(at("alice/a.txt")));
+}
+
+// A disk that is mounted in there isn't emptied.
+TEST_F(Deletes, TellWhatStayed) {
+    const std::string disk = at("alice/docs/old/disk");
+    make_folders(disk);
+    ASSERT_EQ(::mount("tmpfs", disk.c_str(), "tmpfs", 0, nullptr), 0);
+    replace_file(disk + "/file", "x");
+    const std::string folder = storage::path_token("alice/docs");
+    EXPECT_EQ(admin.said(admin.post("/folders/delete", {{"path", folder}})),
+              "Delete failed: Device or resource busy");
+    EXPECT_EQ(admin.said(admin.post("/files/delete-selected", {{"srcs", folder}})),
+              "No items were deleted. 1 failed.");
+    EXPECT_EQ(read_file(disk + "/file"), "x");
+    ::umount2(disk.c_str(), MNT_DETACH);
+}
+
+// The first backup of an account would be gone with the folder.
+TEST_F(Deletes, LetNobodyMoveInMeanwhile) {
+    const auto add = [&](const std::string& name, const std::string& folder) {
+        return admin.said(admin.post(
+            "/users/add",
+            {{"username", name}, {"password", "a good password"}, {"folder_select", folder}}));
+    };
+    add("nas", "nas");
+    for (const auto& [name, action, form] :
+         std::vector<std::tuple<std::string, std::string, Values>>{
+             {"office", "/folders/delete", {{"path", storage::path_token("office")}}},
+             {"nas", "/users/delete", {{"username", "nas"}, {"purge", "1"}}},
+             {"alice", "/tenants/delete", {{"username", "alice"}, {"purge", "1"}}}}) {
+        constexpr int MANY = 30'000;
+        make_folders(at(name + "/in"));
+        const Folder folder(at(name + "/in"));
+        for (int i = 0; i < MANY; i++) folder.open(std::to_string(i), O_WRONLY | O_CREAT);
+        std::atomic<bool> done = false;
+        std::jthread deletion([&, client = admin]() mutable {
+            client.post(action, form);
+            done = true;
+        });
+        while (!done && folder.list().size() >= MANY) ::usleep(1000);
+        const std::string said = add("late", name + "/in");
+        deletion.join();
+        EXPECT_TRUE(exists(at(name + "/in")) || run({"id", "late"}).status != 0) << name << ": " << said;
+        run({"userdel", "late"});
+    }
 }
 
 TEST_F(Deletes, ASelectionAsFarAsPossible) {
