@@ -407,7 +407,9 @@ Published publish_over(Spool spool, const std::string& folder, const std::string
                        const Ownership& owner) {
     const Fd held = hold(folder, name);
     const std::string place = path_of(held), target = join_path(place, name);
-    Published result = publish(std::move(spool), folder, hidden_path(""), owner);
+    const std::string temporary = base_name(hidden_path(folder));
+    const CopyNote note(join_path(folder, temporary));
+    Published result = publish(std::move(spool), folder, temporary, owner);
     const std::string hidden = join_path(place, result.name);
     try {
         if (::rename(hidden.c_str(), c_path(target)) == 0)
