@@ -10,6 +10,7 @@
 #include "core/constants.h"
 #include "core/db.h"
 #include "core/settings.h"
+#include "host/certificates.h"
 #include "host/disks.h"
 #include "host/firewall.h"
 #include "host/ipv6.h"
@@ -17,8 +18,8 @@
 #include "host/public_dl.h"
 #include "media/cast.h"
 #include "platform/clock.h"
-#include "platform/files.h"
 #include "platform/log.h"
+#include "platform/publish.h"
 #include "platform/server.h"
 #include "platform/throw_sites.h"
 #include "reports/help.h"
@@ -52,6 +53,7 @@ const std::vector<BootStep>& boot_steps() {
         {"IPv6 switch", host::apply_ipv6_state_at_boot, true},
         {"firewall", host::fw_restore_on_boot, true},
         {"public download host", host::ensure_public_dl_boot, true},
+        {"certificate's renewal", host::ensure_le_renewal, true},
         {"system message bus", scheduler::ensure_system_bus, true},
         {"network hardening", host::apply_net_hardening, true},
         {"unconfirmed network change", host::net_restore_on_boot, true},

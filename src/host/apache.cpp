@@ -40,6 +40,7 @@ bool nobody_is_connected() {
 }  // namespace
 
 std::string apache_control() {
+    if (!is_folder("/etc/apache2/sites-enabled")) return "";
     for (const char* name : {"apache2ctl", "apachectl"})
         if (const std::string path = find_program(name); !path.empty()) return path;
     return "";

@@ -137,26 +137,6 @@ void watch(const std::string& token) {
     }
 }
 
-// Both settings, or neither when they can't be saved.
-void store(const std::optional<List>& list) {
-    const auto change = [](bool on, const json& list) {
-        CONFIG.update([&](json_object& all) {
-            all["fw_enabled"] = on;
-            remove_member(all, "fw_allow");
-            if (!list.is_null()) all["fw_allow"] = list;
-        });
-    };
-    const bool was_on = CONFIG.on("fw_enabled");
-    const json before = CONFIG.get("fw_allow");
-    change(list.has_value(), list ? boost::json::value_from(*list) : json());
-    try {
-        save_config();
-    } catch (...) {
-        change(was_on, before);
-        throw;
-    }
-}
-
 // Without its files the next start builds the rules from the list.
 void forget_files() {
     for (const std::string& file : {FW_RULES_V4, FW_RULES_V6}) remove_file(file);
@@ -198,7 +178,12 @@ void restore(const Family& family, bool has_list) {
         log_info("firewall: %s rules restored at boot", family.name);
         return true;
     };
-    const std::string saved = exists(family.file) ? read_file(family.file) : "";
+    std::string saved;
+    try {
+        if (exists(family.file)) saved = read_file(family.file);
+    } catch (const OsError& error) {
+        log_warning("firewall: boot restore failed: %s", error);
+    }
     if (is_complete(saved) && holds(saved)) return;
     if (!has_list) return log_error(family.hopeless);
     log_warning("firewall: no persisted %s ruleset — rebuilding from the allowlist", family.name);
@@ -248,7 +233,7 @@ bool fw_confirm(const std::string& token) {
     auto& pending = state().pending;
     if (!pending || !same_secret(token, pending->token)) return false;
     forget_files();  // an older list must not come back, whatever fails from here on
-    store(pending->list);
+    set_and_save({{"fw_enabled", true}, {"fw_allow", boost::json::value_from(pending->list)}});
     pending.reset();
     try {
         remove_file(UNDO_FILE);
@@ -271,7 +256,7 @@ void fw_disable() {
     const Rules before = rules_in_force();
     try {
         go_back(allow_everybody());
-        store({});
+        set_and_save({{"fw_enabled", false}, {"fw_allow", nullptr}});
     } catch (...) {
         undo(before);
         throw;

@@ -6,6 +6,7 @@
 #include "core/constants.h"
 #include "core/db.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/log.h"
 #include "platform/text.h"
 #include "scheduler/running.h"

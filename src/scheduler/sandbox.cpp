@@ -8,6 +8,7 @@
 #include "platform/addresses.h"
 #include "platform/clock.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/log.h"
 #include "platform/process.h"
 #include "platform/text.h"

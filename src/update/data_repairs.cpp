@@ -12,6 +12,7 @@
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/text.h"
+#include "platform/tree.h"
 #include "storage/datastores.h"
 #include "storage/groups.h"
 #include "storage/owners.h"
@@ -65,12 +66,12 @@ void grant_grace(const std::vector<OverQuota>& tenants, int days) {
 bool give_back(const storage::Owners& owners, const std::string& path, const WalkEntry& entry) {
     // Its owner can exchange it for a link at any moment: what is opened here is what changes
     // hands.
-    const Fd file(::openat(entry.folder, entry.name.data(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    const Fd file = entry.folder.open(std::string(entry.name), O_PATH | O_NOFOLLOW);
     struct stat status {};
-    if (!file || ::fstat(file.get(), &status) != 0) throw_errno();
+    if (::fstat(file.get(), &status) != 0) throw_errno();
     if (status.st_uid != 0 || S_ISLNK(status.st_mode)) return false;
     const auto kind = S_ISDIR(status.st_mode) ? storage::Kind::folder : storage::Kind::file;
-    if (!storage::give_to(file, storage::ownership_of(owners, path, kind))) throw_errno();
+    give(file, storage::ownership_of(owners, path, kind));
     return true;
 }
 

@@ -177,15 +177,21 @@ TEST_F(Firewall, AConfirmedListStaysThoughItWasSentThreeTimesAtOnce) {
     std::this_thread::sleep_for(seconds(4));
     EXPECT_EQ(guests(), FRIENDS);
 
-    for (const bool whole : {true, false}) {
+    for (const std::string state : {"whole", "cut", "unreadable"}) {
         restart_host();
-        if (!whole)  // the disk was full, or the power went: such a text loads without any effect
-            for (const std::string& file : {FW_RULES_V4, FW_RULES_V6})
+        for (const std::string& file : {FW_RULES_V4, FW_RULES_V6}) {
+            if (state == "cut")  // the power went: such a text loads without any effect
                 replace_file(file, read_file(file).substr(0, read_file(file).find("*filter")));
+            if (state == "unreadable") {
+                remove_file(file);
+                make_folders(file);
+            }
+        }
         fw_restore_on_boot();
-        EXPECT_EQ(guests(), FRIENDS) << whole;
-        EXPECT_EQ(guests(80), FRIENDS) << whole;
+        EXPECT_EQ(guests(), FRIENDS) << state;
+        EXPECT_EQ(guests(80), FRIENDS) << state;
     }
+    for (const std::string& file : {FW_RULES_V4, FW_RULES_V6}) rmdir(file.c_str());
 }
 
 TEST_F(Firewall, AnAddressFromDHCPv6CanBeRenewed) {

@@ -34,6 +34,9 @@ TEST(FirewallCard, AppliesWhatIsValidAndKeepsWhatIsConfirmed) {
              {" , \n", "(empty)"}, {"10.0.0.1, 0.0.0.0/0 box\n::", "0.0.0.0/0, box, ::"}})
         EXPECT_EQ(admin.said(save(list)), "Not a valid IP/CIDR: " + bad);
 
+    const Values yesterday{
+        {"form", "firewall"},
+        {"seen", between(admin.get("/settings").body, "name=\"seen\" value=\"", "\"")}};
     const auto page = save("198.51.100.7/24, 2001:DB8::1");
     const std::string token = between(page.body, "encodeURIComponent(\"", "\"");
     ASSERT_EQ(token.size(), 22u) << page.body;
@@ -43,6 +46,8 @@ TEST(FirewallCard, AppliesWhatIsValidAndKeepsWhatIsConfirmed) {
     EXPECT_EQ(admin.get(confirm).as_json(), (json{{"ok", true}}));
     EXPECT_EQ(member(panel.settings(), "fw_allow"),
               (json{"198.51.100.0/24", "2001:db8::1/128", "203.0.113.9/32"}));
+    EXPECT_TRUE(admin.said(admin.post("/settings", yesterday))
+                    .starts_with("These settings have been changed since you opened the page."));
     EXPECT_TRUE(admin.get("/settings").has("filtered (allowlist active)"));
 
     run({"mount", "-t", "sysfs", "sysfs", "/sys"});  // with the interfaces of this network alone
@@ -84,7 +89,7 @@ TEST(NetworkCard, LinksToAnIPv6HostKeepItsBrackets) {
 }
 
 TEST(PublicPortCard, RefusesPortsOfTheBoxAndGoesBackWhenApacheDoesntFollow) {
-    make_folders("/etc/apache2/sites-enabled");
+    run({"rm", "-rf", "/etc/apache2"});
     Panel panel;
     Client admin = panel.signed_in("admin");
     const auto save = [&](const char* on, const std::string& port) {
@@ -101,6 +106,14 @@ TEST(PublicPortCard, RefusesPortsOfTheBoxAndGoesBackWhenApacheDoesntFollow) {
              {"40100", "port 40100 is in the passive-FTP range"}})
         EXPECT_EQ(save("on", port), "Port not allowed: " + why + ".");
 
+    const Values links{{"form", "upload_links"}, {"upload_links_enable", "on"}};
+    const std::string missing =
+        "Apache is not installed on this box. Links work all the same, at the address of the "
+        "panel.";
+    EXPECT_EQ(save("on", "8600"), "Could not apply the public link port: " + missing);
+    EXPECT_TRUE(admin.follow(admin.post("/settings", links)).has(missing));
+
+    make_folders("/etc/apache2/sites-enabled");
     const std::string site = "/etc/apache2/sites-enabled/zarn-public-dl.conf";
     panel.answer("apache2ctl", "exit 1");
     EXPECT_EQ(save("on", "8600"),
@@ -130,7 +143,6 @@ TEST(PublicPortCard, RefusesPortsOfTheBoxAndGoesBackWhenApacheDoesntFollow) {
     EXPECT_EQ(member(panel.settings(), "public_dl_port"), 8600);
     EXPECT_EQ(save("", "x"), "Public link port disabled on :8600.");
     EXPECT_FALSE(exists(site));
-    const Values links{{"form", "upload_links"}, {"upload_links_enable", "on"}};
     EXPECT_EQ(admin.said(admin.post("/settings", links)), "Upload links ENABLED (default 24 h).");
     EXPECT_TRUE(exists(site)) << "guests need the port";
     panel.kill();

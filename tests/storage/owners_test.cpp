@@ -13,6 +13,7 @@
 #include "core/settings.h"
 #include "platform/clock.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/process.h"
 #include "platform/router.h"
 #include "platform/text.h"
