@@ -23,6 +23,7 @@
 #include "storage/quota_mail.h"
 #include "storage/vault_names.h"
 #include "vault/keys.h"
+#include "web/hooks.h"
 #include "web/login_log.h"
 
 namespace zarn::admin {
@@ -85,7 +86,19 @@ void end_suspension(const std::string& name) {
 
 TenantDeletion delete_tenant(const std::string& name, bool purge) {
     TenantDeletion result;
-    std::optional<storage::AccountChanges> changes(std::in_place);
+    const json id = accounts::user_value(name, "id");
+    const auto is_same = [&] {  // and not the next one of that name
+        return accounts::is_tenant(name) && accounts::user_value(name, "id") == id;
+    };
+    std::optional<storage::AccountChanges> changes(std::in_place);  // which may have taken a while
+    if (has_request() && web::enforce_session_epoch())
+        result.refusal = "you have been signed out meanwhile.";
+    else if (!is_same())
+        result.refusal = "somebody else has just deleted the one before.";
+    else if (purge && storage::is_away(join_path(STORAGE_ROOT, name)))
+        result.refusal = "its disk is missing. Connect it, or delete the tenant and keep the data.";
+    if (!result.refusal.empty()) return result;
+
     std::optional<NoSignIn> no_sign_in;
     std::optional<scheduler::NoRuns> no_runs;
     std::set<uid_t> former;
@@ -93,10 +106,6 @@ TenantDeletion delete_tenant(const std::string& name, bool purge) {
     const storage::Owners owners;
     if (purge) accounts = owners.tenant_ftp_accounts(name);
     for (const std::string& account : accounts) former.insert(owners.account(account)->uid);
-    if (purge && storage::is_away(join_path(STORAGE_ROOT, name))) {
-        result.in_use = "its disk is missing. Connect it, or delete the tenant and keep the data.";
-        return result;
-    }
     try {
         // A backup that is running must not lose the folder it writes to. Jobs may run as these
         // accounts.
@@ -105,7 +114,7 @@ TenantDeletion delete_tenant(const std::string& name, bool purge) {
             no_runs.emplace(name);
         });
     } catch (const storage::AccountError& error) {
-        result.in_use = error.what();
+        result.refusal = error.what();
         return result;
     }
     result.accounts = int(accounts.size());
@@ -119,6 +128,7 @@ TenantDeletion delete_tenant(const std::string& name, bool purge) {
     pwmanager::delete_all_of(name);
     if (purge) delete_data(name, former, result);
     storage::with_quota_lock([&] {  // no enforcement comes between
+        if (!is_same()) return;     // two have deleted him at once
         end_suspension(name);
         CONFIG.update([&](json_object& settings) {
             // Where the vault's disk is away, its folder comes back with it.

@@ -231,9 +231,10 @@ Response tenant_delete() {
     if (!accounts::is_tenant(name)) return to_list("Unknown tenant.");
     const bool purge = request().form().get("purge") == "1";
     const TenantDeletion result = delete_tenant(name, purge);
-    if (!result.in_use.empty())
+    if (!result.refusal.empty() && !accounts::is_tenant(name)) return to_list("Unknown tenant.");
+    if (!result.refusal.empty())
         return to_list("Tenant '" + name +
-                       "' was not deleted, its data is still there: " + result.in_use);
+                       "' was not deleted, its data is still there: " + result.refusal);
     const std::string jobs =
         result.jobs ? format(" %d scheduled job(s) removed.", result.jobs) : "";
     if (!purge)

@@ -24,6 +24,9 @@ struct Mount {
     std::string point;   // a real path; "" for swap
     bool mounted = false;
     bool automatic = true;  // the host mounts it by itself
+    bool of_a_drive() const {
+        return device.starts_with("/dev/") || device.find('=') != std::string::npos;
+    }
 };
 std::vector<Mount> mount_table();
 

@@ -27,9 +27,13 @@ Folder folder_of(const std::string& user) {
     try {
         return Folder(path);
     } catch (const OsError& error) {
+        if (error.code != ENOENT && error.code != ENOTDIR) throw;
         // Disks that are mounted by hand stand in no table.
-        if (error.code == ENOENT || error.code == ENOTDIR) throw OsError(ENOMEDIUM, path);
-        throw;
+        log_warning(
+            "The vault of %s is away with its disk. Should it be lost for good, make an empty "
+            "folder %s: then it can be reset.",
+            user, path);
+        throw OsError(ENOMEDIUM, path);
     }
 }
 
@@ -43,13 +47,19 @@ std::unique_lock<std::mutex> lock_of(const std::string& user) {
 }
 
 json_object index_for_user(const Vault& vault, const Key& key, bool or_its_copy) {
+    const auto damaged = [&](const std::exception& error) {
+        log_error("the index of the vault of %s can't be read: %s", vault.user, error);
+        return ValueError(t("vault_damaged"));
+    };
     try {
         // Earlier versions made vaults without one.
         if (!vault.folder.status(INDEX) && vault.blobs().empty()) return {};
         return read_index(vault, or_its_copy ? vault.readable(INDEX, key) : INDEX, key);
-    } catch (const std::exception& error) {
-        log_error("the index of the vault of %s can't be read: %s", vault.user, error);
-        throw ValueError(t("vault_damaged"));
+    } catch (const ValueError& error) {
+        throw damaged(error);
+    } catch (const OsError& error) {
+        if (error.code == ENOENT || error.code == EIO) throw damaged(error);
+        throw;
     }
 }
 

@@ -46,6 +46,12 @@ void forget_vault() {
     });
 }
 
+Removed remove_files(const Vault& vault) {
+    for (const Entry& entry : vault.folder.list())
+        if (const Removed removed = vault.folder.remove_tree(entry.name); !removed) return removed;
+    return {};
+}
+
 json_array sorted_files(const json_object& index) {
     std::vector<std::pair<std::string, json>> files;  // by what they are sorted
     for (const auto& [id, entry] : index) {
@@ -131,22 +137,22 @@ Response vault_lock() {
 
 Response vault_reset() {
     const VaultLock lock;
+    const std::string folder = storage::vault_dir_for(session().text("user"));
     if (has_vault()) {
         const Vault vault;
         vault_forget_key();
         drop_keys_of(vault.user);
-        for (const Entry& entry : vault.folder.list())
-            if (const Removed removed = vault.folder.remove_tree(entry.name); !removed) {
-                log_warning("a file of a reset vault stayed: %s", removed.reason());
-                flash(fill(t("vault_reset_failed"), {{"why", removed.reason()}}), "err");
-                return to_page();
-            }
-        ::rmdir(
-            storage::vault_dir_for(vault.user).c_str());  // a disk may be mounted there: it stays
-        storage::count_again(storage::vault_dir_for(vault.user));
+        const Removed removed = remove_files(vault);
+        storage::count_again(folder);
+        if (!removed) {
+            flash(fill(t("vault_reset_failed"), {{"why", removed.reason()}}), "err");
+            return to_page();
+        }
     }
-    // The record last: as long as it is there, an interrupted reset can be repeated.
+    // As long as the record is there, an interrupted reset can be repeated, and for that the folder
+    // must be there too. It stays where a disk is mounted.
     forget_vault();
+    ::rmdir(folder.c_str());
     flash(t("vault_reset_done"));
     return to_page();
 }

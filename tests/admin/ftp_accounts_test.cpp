@@ -255,6 +255,9 @@ TEST_F(Admin, DeletingSaysWhatHappened) {
     EXPECT_TRUE(exists(at("alice/laptop/backup")));
     EXPECT_FALSE(exists(at("alice/laptop/inner")));
     EXPECT_EQ(erase("inner", "1"), "status 403");
+    add(alice, "kept");
+    EXPECT_EQ(erase("kept", "0"), "Account 'kept' deleted. Its folder and data were kept.");
+    EXPECT_TRUE(exists(at("alice/kept")));
 
     add(alice, "disk");
     run({"mount", "--bind", at("alice/disk"), at("alice/disk")});

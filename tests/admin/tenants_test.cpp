@@ -1,15 +1,19 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <future>
 #include <thread>
 
+#include "accounts/users.h"
 #include "admin/fixture.h"
+#include "admin/tenant_deletion.h"
 #include "core/db.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/folder.h"
 #include "platform/process.h"
 #include "platform/text.h"
+#include "storage/ftp_accounts.h"
 #include "storage/path_tokens.h"
 #include "support/mail_server.h"
 #include "support/panel.h"
@@ -302,6 +306,28 @@ TEST_F(Tenants, GetANewPasswordOnlyWhenItReachesThem) {
     const std::string failed = admin.said(admin.post("/tenants/reset", {{"username", "acme"}}));
     EXPECT_TRUE(failed.starts_with("Reset cancelled — could not send the email (")) << failed;
     EXPECT_EQ(record("acme").at("hash"), after);
+}
+
+// Somebody else's deletion comes first, and the name is given away again.
+TEST(TenantDeletions, SpareTheNextOfThatName) {
+    init_db();
+    const std::string home = join_path(STORAGE_ROOT, "acme");
+    make_folders(home);
+    const auto tenant_is = [](const char* id) {
+        CONFIG.update([&](json_object& all) {
+            all["web_users"] = {{"acme", {{"role", "tenant"}, {"id", id}}}};
+        });
+    };
+    tenant_is("former");
+    std::future<TenantDeletion> late;
+    {
+        const storage::AccountChanges others;
+        late = std::async(std::launch::async, [] { return delete_tenant("acme", true); });
+        ::usleep(300'000);
+        tenant_is("next");
+    }
+    EXPECT_FALSE(late.get().refusal.empty());
+    EXPECT_TRUE(accounts::is_tenant("acme") && is_folder(home));
 }
 
 }  // namespace

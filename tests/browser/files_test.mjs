@@ -23,6 +23,8 @@ panelTest("a folder is dropped, shared and fetched by somebody else", settings, 
 
   // The first file waits until another one has been cancelled.
   const page = await panel.open("/browse/in", { user: "alice" });
+  const [all, empty] = await page.evaluate(() => ["#files", ".none"].map((place) => document.querySelector(place).offsetWidth));
+  assert.equal(empty, all, '"Empty folder." stands in the middle');
   let go;
   const cancelled = new Promise((done) => { go = done; });
   await page.route("**/upload?*", async (route) => {
@@ -221,6 +223,11 @@ panelTest("every failed upload says why, and no new version of the page breaks o
   await page.waitForTimeout(1500);
   assert.equal(await page.inputValue("#newfolder"), "half a na");
   assert.deepEqual(readdirSync(join(panel.storage, "alice")).sort(), ["long.iso", "next.txt"]);
+
+  await page.context().clearCookies();  // signed out meanwhile
+  await send("late.txt");
+  assert.equal(await page.locator(".up.bad small").textContent(), "Your sign-in has ended");
+  panel.complaints.length = 0;
 });
 
 panelTest("an upload into a long list stays in sight, and leaving asks first", settings, async (panel) => {

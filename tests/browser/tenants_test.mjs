@@ -68,7 +68,7 @@ panelTest("from a new tenant to a stored backup", async (panel) => {
 });
 
 const many = Object.fromEntries(Array.from({ length: 200 }, (_, i) => [`tenant${i}`, user(`tenant${i}`)]));
-panelTest("a box with many tenants", { web_users: many }, async (panel) => {
+panelTest("a box with many tenants", { web_users: many, smtp: { host: "127.0.0.1", port: 1 } }, async (panel) => {
   const admin = await panel.open("/tenants", { user: "admin" });
   assert.equal(await admin.locator("#tenants tbody tr").count(), 200);
   await admin.fill("[data-filter='#tenants']", "tenant19");
@@ -76,6 +76,11 @@ panelTest("a box with many tenants", { web_users: many }, async (panel) => {
   await panel.picture(admin, "tenants-filtered");
   await admin.goto("/tenants/edit/tenant7");
   await panel.picture(admin, "tenant-edit");
+  const sent = [];
+  admin.on("request", (request) => { if (request.method() === "POST") sent.push(request.url()); });
+  admin.on("dialog", (dialog) => dialog.dismiss());
+  for (const mail of ["Reset password", "Send reset link"]) await admin.click(`button:has-text('${mail}')`);
+  assert.deepEqual(sent, []);
   await admin.goto("/");
   await panel.picture(admin, "home-admin");
   await admin.goto("/logs");

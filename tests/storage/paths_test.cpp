@@ -44,6 +44,16 @@ struct Confinement : ::testing::Test {
     }
 };
 
+TEST_F(Confinement, OnlyAnAdministratorsLinksAndJobsReachTheWholeStorage) {
+    CONFIG.update([](json_object& all) {
+        all["web_users"] = {{"boss", {{"role", "admin"}}}, {"alice", {{"role", "tenant"}}}};
+    });
+    for (const auto& [owner, jail] :
+         {std::pair("boss", ""), {"alice", "/alice"}, {"deleted", "/deleted"}})
+        EXPECT_EQ(storage::owner_jail(owner), STORAGE_ROOT + jail);
+    EXPECT_THROW(storage::safe_subpath("x", storage::owner_jail("")), ValueError);
+}
+
 TEST_F(Confinement, TenantsStayInTheirHome) {
     for (const auto& [path, result] :
          std::vector<std::pair<std::string, std::string>>{{"", "/alice"},

@@ -387,6 +387,7 @@ TEST_F(Vaults, ChangeTheirPassphrase) {
     EXPECT_EQ(change(SECOND, FIRST), "Passphrase changed and the vault re-encrypted.");
     EXPECT_EQ(unlock(alice, FIRST), "");
     EXPECT_EQ(store("new", "text").status, 200);
+    EXPECT_EQ(contents(alice), (std::map<std::string, std::string>{{"new", "text"}}));
 }
 
 TEST_F(Vaults, LoseNothingOnAFullDisk) {
@@ -509,6 +510,13 @@ TEST_F(Vaults, AreNeverUnderAPassphraseThatWasNotSaved) {
     };
     EXPECT_EQ(without_saving([&] { return create(SECOND, SECOND); }), "status 500");
     EXPECT_EQ(create(FIRST, FIRST), "Vault created and unlocked.");
+    // A reset that only the memory knows can be repeated: its folder must not seem to be away.
+    EXPECT_EQ(without_saving([&] { return alice.said(alice.post("/vault/reset")); }), "status 500");
+    panel.kill();
+    panel.start();
+    EXPECT_EQ(alice.said(alice.post("/vault/reset")), "Vault reset. You can create a new one.");
+    EXPECT_EQ(create(FIRST, FIRST), "Vault created and unlocked.");
+
     EXPECT_EQ(without_saving([&] { return change(FIRST, SECOND); }), FAILED);
     EXPECT_EQ(store("a", "text").status, 200);
     panel.kill();
@@ -589,7 +597,13 @@ TEST_F(Vaults, KeepWhatWasStoredAfterAHalfDoneChange) {
         EXPECT_EQ(on_disk("").size(), 4u);
         set_writable(true);
     }
+    set_writable(false);
+    EXPECT_EQ(alice.said(alice.post("/vault/reset")),
+              "Not every file could be deleted: Read-only file system. The vault is still there; "
+              "try again.");
+    set_writable(true);
     EXPECT_EQ(unlock(alice, FIRST), "");
+    EXPECT_EQ(contents(alice), one);
     EXPECT_EQ(on_disk("").size(), 2u);
     EXPECT_EQ(umount2(folder.c_str(), MNT_DETACH), 0);
 }
