@@ -223,6 +223,7 @@ panelTest("after the automatic sign-out people sign in and go on, with what they
     await other.locator(".flash.ok").waitFor();
   };
   const signIn = async () => {
+    await page.waitForLoadState();
     await page.fill("#username", "acme");
     await page.fill("#password", "wrong");
     await page.press("#password", "Enter");
