@@ -138,6 +138,8 @@ panelTest("on a phone the menu is a drawer, for fingers and for the keyboard", a
     return open ? box.left === 0 : box.right <= 0;
   }, open);
   assert.equal(await isOpen(), false);
+  const cut = await page.$$eval("#bnav span", (names) => names.filter((name) => name.scrollWidth > name.clientWidth).map((name) => name.textContent));
+  assert.deepEqual(cut, [], "the bar below has room for its names");
   await page.focus("#burger");
   await page.keyboard.press("Enter");
   await settled(true);
