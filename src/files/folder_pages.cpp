@@ -153,13 +153,14 @@ std::string outcome(const Selection& selection, int jobs) {
 }  // namespace
 
 Response make_folder() {
-    std::string base;
+    std::string base, here = url_for("index");
     try {
         base = storage::detok(sent("base"));
+        // The file browser names the folder that it shows, at the top too: people stay there.
+        if (request().form().has("base")) here = storage::browse_href(base);
     } catch (const ValueError&) {  // then at the top
     }
-    const std::string name = sent("folder"),
-                      here = base.empty() ? url_for("index") : storage::browse_href(base);
+    const std::string name = sent("folder");
     if (!accounts::valid_folder(name)) return back(here, "Invalid folder name.");
     std::string path;
     try {
