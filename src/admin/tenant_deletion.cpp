@@ -118,7 +118,7 @@ TenantDeletion delete_tenant(const std::string& name, bool purge) {
         return result;
     }
     result.accounts = int(accounts.size());
-    result.jobs = scheduler::delete_all_of(name);
+    result.jobs = scheduler::delete_all_of(*no_runs);
     if (result.jobs) log_info("tenant %r deleted: removed %d scheduler job(s)", name, result.jobs);
     std::optional<storage::ClosedFolder> closed;
     if (purge) closed.emplace(join_path(STORAGE_ROOT, name));

@@ -130,7 +130,8 @@ Home prepare_home(const std::string& path, const std::string& account) {
         ClosedFolders& closed = closed_folders();
         std::lock_guard lock(closed.lock);
         for (const std::string& folder : closed.paths)
-            if (is_within(path, folder)) throw AccountError(At::folder, "It is being deleted");
+            if (is_within(path, folder))
+                throw AccountError(At::folder, "It is being deleted or moved");
     }
     Home home{path};
     const Owners owners;
@@ -316,6 +317,27 @@ void AccountChanges::remove(const std::vector<std::string>& names,
     for (const User& user : gone)
         if (!is_taken(user.id)) users.insert(user.id);
     for (const Process& process : processes_of(users)) ::kill(process.id, SIGKILL);
+}
+
+void open_homes_to_ftp() {
+    const std::string folder = "/systemd/system/vsftpd.service.d/zarnstorage";
+    const std::string unit = "/etc" + folder + "-homes.conf";
+    std::set<std::string> places;
+    if (STORAGE_ROOT != real_path("/storage")) places.insert(STORAGE_ROOT);
+    for (const FtpAccount& account : Owners().accounts())
+        if (account.has_unix_user && account.real_home != "/" &&
+            !is_within(account.real_home, STORAGE_ROOT))
+            places.insert(account.real_home);
+    std::string text;
+    for (const std::string& place : places) text += format("ReadWritePaths=\"-%s\"\n", place);
+    if (!text.empty()) text.insert(0, "[Service]\n");
+    if (text == (exists(unit) ? read_file(unit) : "")) return;
+    make_folders(parent_path(unit));
+    replace_file(unit, text);
+    // Before there are these limits, a restart would end running backups.
+    if (!exists("/etc" + folder + ".conf") && !exists("/lib" + folder + ".conf")) return;
+    account_tool({"systemctl", "daemon-reload"});
+    account_tool({"systemctl", "try-restart", "vsftpd"});
 }
 
 ClosedFolder::ClosedFolder(std::string path) : path_(std::move(path)) {

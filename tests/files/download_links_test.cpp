@@ -75,6 +75,15 @@ TEST_F(Links, OpenOneFileToAnybodyAndNothingElse) {
     EXPECT_EQ(panel.client().get("/dl/" + old).status, 410);
     EXPECT_EQ(panel.client().get("/dl/%C8%99").status, 404);
 
+    // A disk that was mounted by hand is gone with the whole home.
+    const std::string home = panel.storage + "/alice", away = panel.storage + "/away";
+    ASSERT_EQ(rename(home.c_str(), away.c_str()), 0);
+    const Reply missing = panel.client().get(path);
+    EXPECT_EQ(missing.status, 503);
+    EXPECT_TRUE(missing.has("whoever sent you the link")) << missing.body;
+    EXPECT_EQ(alice.get("/download/docs/%C8%99.txt").status, 503);
+    ASSERT_EQ(rename(away.c_str(), home.c_str()), 0);
+
     // What lies there now decides.
     const std::string real = panel.storage + "/alice/docs/ș.txt";
     remove_file(real);
