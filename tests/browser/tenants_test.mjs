@@ -51,7 +51,10 @@ panelTest("from a new tenant to a stored backup", async (panel) => {
   await admin.fill("[name=email]", "office@rival.example");
   await admin.click("#tenantpw + button");
   await admin.click("button:has-text('Create tenant')");
-  const ask = (name) => admin.click(`[data-delete=${name}]`);
+  const ask = async (name) => {
+    await admin.waitForLoadState();  // with the scripts that open the dialog
+    await admin.click(`[data-delete=${name}]`);
+  };
   await ask("rival");
   await panel.picture(admin, "delete-tenant");
   await admin.click("#delbox >> text=Cancel");
