@@ -19,7 +19,6 @@
 #include "storage/owners.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
-#include "storage/vault_names.h"
 
 namespace zarn::files {
 namespace {
@@ -61,7 +60,7 @@ std::vector<Item> items_of(const std::string& folder, size_t most, size_t& left_
     for (Entry& entry : entries) {
         const bool is_link = entry.type == DT_LNK;
         if (is_link && !media::SUB_EXTS.contains(media::extension_of(entry.name))) continue;
-        if (is_hidden(folder, entry.name)) continue;
+        if (storage::is_hidden(folder, entry.name)) continue;
         std::string order = order_of(entry.name);
         items.push_back({std::move(entry.name), entry.type == DT_DIR, is_link, std::move(order)});
     }
@@ -163,12 +162,6 @@ json_array list_entries(const std::string& folder, size_t* left_out) {
 int64_t count_selectable(const json_array& entries) {
     return std::count_if(entries.begin(), entries.end(),
                          [](const json& entry) { return !truthy(member(entry, "locked")); });
-}
-
-bool is_hidden(const std::string& folder, std::string_view name) {
-    if (name == "lost+found") return true;
-    return folder == STORAGE_ROOT &&
-           (storage::is_system_entry(name) || storage::is_vault_name(name));
 }
 
 std::string shown_size(const struct stat& status) {

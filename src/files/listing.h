@@ -23,9 +23,6 @@ constexpr size_t MOST_ROWS = 20'000;
 json_array list_entries(const std::string& folder, size_t* left_out = nullptr);
 int64_t count_selectable(const json_array& entries);  // all but locked folders
 
-// Entries of `folder` that nobody sees, whoever asks.
-bool is_hidden(const std::string& folder, std::string_view name);
-
 std::string shown_size(const struct stat& status);   // "" for what is no file
 std::string shown_mtime(const struct stat& status);  // "2026-12-22 10:00"
 

@@ -42,10 +42,9 @@ FetchOptions source_options(double silence) {
 
 // Without the name and password that may stand before the host, and without the query.
 std::string loggable(const std::string& url) {
-    const std::string plain = url.substr(0, url.find_first_of("?#"));
-    const size_t host = plain.find("://") + 3, path = plain.find('/', host);
-    const size_t at = plain.rfind('@', path);
-    return at == plain.npos || at < host ? plain : plain.substr(0, host) + plain.substr(at + 1);
+    const auto parts = parse_url(url);
+    if (!parts) return "?";
+    return parts->scheme + "://" + parts->place.substr(parts->place.rfind('@') + 1) + parts->path;
 }
 
 std::shared_ptr<FetchStream> open_source(const std::string& url) {

@@ -48,9 +48,14 @@ std::string safe_storage_path(const std::string& folder, const std::string& root
     return resolved;
 }
 
+bool is_hidden(const std::string& folder, std::string_view name) {
+    if (name == "lost+found") return true;
+    return folder == STORAGE_ROOT && (is_system_entry(name) || is_vault_name(name));
+}
+
 void refuse_private_area(const std::string& path) {
-    const std::string top = top_of(path);
-    if (is_system_entry(top) || is_vault_name(top)) throw ValueError("path is not accessible");
+    if (const std::string top = top_of(path); !top.empty() && is_hidden(STORAGE_ROOT, top))
+        throw ValueError("path is not accessible");
 }
 
 std::string top_of(const std::string& path) {

@@ -19,7 +19,10 @@ std::string safe_subpath(std::string_view subpath, const std::string& root = "")
 // The same for a path that may also be absolute.
 std::string safe_storage_path(const std::string& folder, const std::string& root = "");
 
-// Refuses the panel's own folders and the vaults at the top of the storage, for everybody.
+// Entries of a folder that no page shows, whoever asks: at the top of the storage the panel's own
+// folders and the vaults.
+bool is_hidden(const std::string& folder, std::string_view name);
+// Refuses whatever lies in one of those.
 void refuse_private_area(const std::string& path);
 // The entry of the storage root in which a path lies, "alice" of ".../alice/docs/a"; "" for none.
 std::string top_of(const std::string& path);

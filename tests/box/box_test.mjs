@@ -226,6 +226,19 @@ test("the appliance, from its package to a restored backup", async (t) => {
     await tenants.acme.goto("/browse/acme-nas/backup");
     await tenants.acme.waitForSelector("text=big");
   });
+  await t.test("FTP can write wherever the storage is, and where accounts lived before the panel", () => {
+    const place = "/etc/systemd/system/quenlo.service.d/place.conf";
+    const move = (home, change) => {
+      inside("sh", "-c", `${change} && usermod -d ${home} acme-nas && systemctl daemon-reload && systemctl restart quenlo`);
+      run("curl", "-sSkf", "--retry", "9", "--retry-all-errors", "--retry-delay", "1", `${url}/healthz`);
+      const stored = ftp(accounts.acme, `put ${work}/backup/deep/log.txt`);
+      assert.equal(stored.status, 0, stored.stderr);
+      inside("rm", `${home}/log.txt`);
+    };
+    move("/srv/other/acme/acme-nas", `cp -a /storage /srv/other && mkdir -p /etc/systemd/system/quenlo.service.d && printf '[Service]\\nEnvironment=ZARN_STORAGE_ROOT=/srv/other\\n' >${place}`);
+    move("/home/nas", `mv /srv/other/acme/acme-nas /home/nas && rm ${place}`);
+    move("/storage/acme/acme-nas", "rm -r /srv/other /home/nas");
+  });
   await t.test("removing everything leaves the data, for another installation", () => {
     const ipv6 = "/etc/sysctl.d/99-zarnstorage-ipv6.conf";  // as the panel switches it off
     inside("sh", "-c", `echo net.ipv6.conf.all.disable_ipv6 = 1 >${ipv6}; sysctl -p ${ipv6}`);

@@ -278,6 +278,24 @@ TEST_F(Firewall, ARevertThatFailsIsTriedAgain) {
     EXPECT_FALSE(exists("/run/busy")) << "it never failed";
 }
 
+TEST_F(Firewall, AFilterThatIsBusyWhenTheHostStartsKeepsStrangersOutSoonAfter) {
+    ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"10.9.0.2/32", "fd09::2/128"}, "?")));
+    restart_host();
+    replace_file("/run/busy", "");
+    refuse("iptables-restore", "[ -e /run/busy ]");
+    fw_restore_on_boot();
+    EXPECT_EQ(guests(), "10.9.0.2 10.9.0.3 fd09::2");
+    remove_file("/run/busy");
+    wait_for_guests(FRIENDS);
+}
+
+TEST_F(Firewall, AListThatGoesBackLocksNobodyOutWhereTheFormerRulesCouldntBeRead) {
+    refuse("ip6tables-save", "true");
+    fw_apply_with_deadman({"10.9.0.2/32"}, "fd09::2", seconds(2));
+    EXPECT_EQ(guests(), FRIENDS);
+    wait_for_guests(EVERYBODY);
+}
+
 TEST_F(Firewall, NoListComesBackAfterItWasSwitchedOff) {
     ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"10.9.0.2/32"}, "?")));
     const std::string waiting = fw_apply_with_deadman({"10.9.0.3/32"}, "?", seconds(2));

@@ -414,7 +414,8 @@ TEST_F(PasswordManager, StoresNothingForAnAccessThatIsGone) {
         alice.post("/passwords/access", {{"action", "changepw"}, {"pw", PASSWORD}});
     });
     upload_during([&] {
-        const std::string device = d.one("SELECT id FROM pw_devices")->values[0].text();
+        const std::string device =
+            d.one("SELECT id FROM pw_devices ORDER BY created DESC")->values[0].text();
         alice.post("/passwords/revoke", {{"device_id", device}});
     });
     Client bob = panel.signed_in("bob");
