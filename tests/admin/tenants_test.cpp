@@ -132,6 +132,18 @@ TEST_F(Tenants, StoreNothingBesideAMissingDisk) {
     run({"mv", at("away"), at("alice")});
     replace_file("/etc/fstab", "");
     EXPECT_EQ(alice.upload("/upload?xhr=1&base=", {{"a", "x"}}).status, 200);
+
+    // It died, or the storage is from before this tenant: he begins anew when his administrator
+    // says so.
+    remove_tree(at("alice"));
+    const auto make_home = [&] {
+        return admin.said(admin.post("/folders/create", {{"folder", "alice"}}));
+    };
+    replace_file("/etc/fstab", format("UUID=0 %s ext4 nofail 0 0\n", at("alice")));
+    EXPECT_EQ(make_home(), "Could not create folder: " + missing);
+    replace_file("/etc/fstab", "");
+    EXPECT_EQ(make_home(), "Folder 'alice' created.");
+    EXPECT_EQ(alice.upload("/upload?xhr=1&base=", {{"a", "x"}}).status, 200);
 }
 
 TEST_F(Tenants, AReturningNameOpensNothingOfTheFormerOne) {
