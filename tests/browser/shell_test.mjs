@@ -190,7 +190,7 @@ panelTest("whoever sends a form comes back to where he was", { web_users: { acme
   const admin = await panel.open("/tenants", { user: "admin" });
   await admin.fill("#username", "a".repeat(41));
   await admin.fill("#email", "office@acme.example");
-  await admin.fill("#tenantpw", "a good password");
+  await admin.click("form:has(#tenantpw) button:text('Generate')");  // and one that copies it appears
   await admin.fill("#quota", "25");
   await admin.click("text=Create tenant");
   assert.equal(await admin.locator("#username:invalid").getAttribute("title"),
