@@ -169,17 +169,19 @@ std::string welcome(const NewTenant& tenant) {
 Response edit_page(const std::string& name) {
     const auto status = storage::apply_quota_enforcement(name, storage::Age::lately);
     if (!status) return to_list("Invalid request.");
-    return web::page("TENANT_EDIT",
-                     {{"tn",
-                       {{"name", name},
-                        {"email", text_of(accounts::user_value(name, "email"))},
-                        {"quota_gb", int_of(accounts::user_value(name, "quota_gb"))},
-                        {"suspended", status->suspended},
-                        {"over", status->over},
-                        {"used_h", status->used_h},
-                        {"cap_h", status->cap_h},
-                        {"accounts", storage::Owners().tenant_ftp_accounts(name).size()}}},
-                      {"mail_on", accounts::mail_configured()}});
+    const auto ftp = storage::Owners().tenant_ftp_accounts(name);
+    return web::page("TENANT_EDIT", {{"tn",
+                                      {{"name", name},
+                                       {"email", text_of(accounts::user_value(name, "email"))},
+                                       {"quota_gb", int_of(accounts::user_value(name, "quota_gb"))},
+                                       {"suspended", status->suspended},
+                                       {"over", status->over},
+                                       {"used_h", status->used_h},
+                                       {"cap_h", status->cap_h},
+                                       // By hand, or the settings are older than the suspension.
+                                       {"locked", storage::any_ftp_locked(ftp)},
+                                       {"accounts", ftp.size()}}},
+                                     {"mail_on", accounts::mail_configured()}});
 }
 
 accounts::MailBody new_password_mail(const std::string& name, const std::string& password) {

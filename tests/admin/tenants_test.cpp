@@ -319,6 +319,29 @@ TEST_F(Tenants, MakeNothingNewDuringTheirDeletion) {
     EXPECT_FALSE(exists(at("acme")));
 }
 
+TEST_F(Tenants, AreNotLockedOutByADeletionThatWasCutShort) {
+    add("acme");
+    panel.signed_in("acme").post(
+        "/users/add",
+        {{"username", "laptop"}, {"password", "a good password"}, {"folder_select", "__new__"}});
+    const std::string tool = "/usr/local/sbin/userdel";
+    replace_file(tool, "#!/bin/sh\nkill -9 $PPID\n", 0755);
+    EXPECT_THROW(erase("acme", "1"), std::runtime_error);
+    remove_file(tool);
+    panel.kill();
+    panel.start();
+    EXPECT_NO_THROW(panel.signed_in("acme"));
+
+    // Settings from before a suspension know nothing of it, and nobody would open the accounts again.
+    const auto page = [&] { return admin.get("/tenants/edit/acme"); };
+    EXPECT_TRUE(page().has("✓ Active"));
+    run({"usermod", "-L", "laptop"});
+    EXPECT_TRUE(page().has("Some accounts are locked"));
+    admin.post("/ftp/enable", {{"username", "acme"}});
+    EXPECT_TRUE(page().has("✓ Active"));
+    erase("acme", "1");
+}
+
 TEST_F(Tenants, GetANewPasswordOnlyWhenItReachesThem) {
     add("acme");
     const json before = record("acme").at("hash");
