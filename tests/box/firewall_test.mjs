@@ -100,9 +100,10 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     };
     await ipv6(true, "IPv6 enabled on this box.");
     await ipv6(false, "IPv6 disabled on this box.");
-    inside("sh", "-c", "echo nameserver 10.77.0.99 >/etc/resolv.conf");  // nobody is there
     const before = Date.now();
-    inside("systemctl", "restart", "apache2");
+    inside("sh", "-ec", `cp /etc/resolv.conf /run/before
+      echo nameserver 10.77.0.99 >/etc/resolv.conf  # nobody is there
+      systemctl restart apache2; cat /run/before >/etc/resolv.conf`);
     assert.ok(Date.now() - before < 5e3, "it waits for the DNS");
     await ipv6(true, "IPv6 enabled on this box.");
     inside("ip", "addr", "replace", "fd77::2/64", "dev", "host0", "nodad");
@@ -185,13 +186,14 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     inside("test", "-e", `${site}.bak`);
     await until(() => status(`${url}/healthz`), "200", 10);
   });
-  await t.test("purging the package takes all of it away", () => {
+  await t.test("purging the package takes all of it away", async () => {
     inside("apt-get", "purge", "-y", "zarnstorage");
     assert.equal(inside("sh", "-c", "find /etc -path /etc/quenlo -prune -o -name '*zarn*' -print").trim().split("\n")
       .filter((path) => /cron|apache|letsencrypt|hardening/.test(path)).join(), "");
     // The certificate is still in use then. Installed again, the panel has it renewed.
     install();
     inside("test", "-e", "/etc/cron.d/zarnstorage-certbot");
+    await until(() => status(`${url}/healthz`), "200", 20);
     assert.match(certificate(), /box\.example/);
   });
 });
