@@ -71,6 +71,20 @@ TEST_F(Uploads, LandInAStorageThatIsALink) {
     EXPECT_TRUE(admin.get("/").has("alice"));
 }
 
+// They would lie on the system's disk, under the folder where the other one belongs.
+TEST_F(Uploads, WaitForTheirDisk) {
+    make_folders(at("datastore1/in"));
+    replace_file("/etc/fstab", format("UUID=0 %s ext4 nofail 0 0\n", at("datastore1")));
+    for (const char* folder : {"datastore1", "datastore1/in"}) {
+        const Reply reply = upload(folder, "a.txt");
+        EXPECT_EQ(reply.status, 500);
+        EXPECT_TRUE(reply.has("Its disk is missing")) << reply.body;
+        EXPECT_FALSE(exists(at(folder) + "/a.txt"));
+    }
+    replace_file("/etc/fstab", "");
+    EXPECT_EQ(upload("datastore1", "a.txt").status, 200);
+}
+
 TEST_F(Uploads, AreRefusedWithAReason) {
     const auto deep = [](size_t folders) {
         return replace_all(std::string(folders, 'a'), "a", "a/") + "x";
@@ -198,7 +212,7 @@ TEST_F(Uploads, TwentyOfOneNameAreTwentyFiles) {
 }
 
 TEST_F(Uploads, BelongToTheAccountOfTheirFolder) {
-    ASSERT_TRUE(run({"groupadd", "tg-alice"}).ok());
+    ASSERT_TRUE(run({"groupadd", "-f", "tg-alice"}).ok());
     ASSERT_TRUE(run({"useradd", "-M", "-d", at("alice/in"), "-g", "tg-alice", "scanner"}).ok());
     replace_file("/etc/vsftpd.userlist", "scanner\n");
     const Reply reply = upload("alice/in", "2026/scan.pdf");
