@@ -50,6 +50,7 @@ const std::vector<BootStep>& boot_steps() {
     static const std::vector<BootStep> steps = {
         {"update", update::update_finalize_boot},
         {"FTP homes", storage::open_homes_to_ftp, true},
+        {"unfinished FTP homes", storage::finish_homes, true},
         {"boot repairs", update::start_boot_repairs},
         {"help book", reports::start_help_prewarm},
         {"IPv6 switch", host::apply_ipv6_state_at_boot, true},

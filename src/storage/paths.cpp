@@ -14,8 +14,21 @@ std::string home_of(const std::string& user) {
     return join_path(STORAGE_ROOT, user.empty() ? std::string(1, '\0') : user);
 }
 
+// A page can still show a folder in whose place its owner has put a link to somebody else's, and an
+// administrator may delete both. So only links that root made lead on.
+std::string resolve(const std::string& path) {
+    std::vector<std::string> links;
+    const std::string resolved = real_path(path, &links);
+    for (const std::string& link : links) {
+        const auto status = lstat_of(link);
+        if (!status || !S_ISLNK(status->st_mode) || status->st_uid != 0)
+            throw ValueError("path escapes storage root");
+    }
+    return resolved;
+}
+
 std::string confine(std::string_view path, const std::string& root) {
-    auto resolved = real_path(join_path(root, path));
+    auto resolved = resolve(join_path(root, path));
     if (!is_within(resolved, root)) throw ValueError("path escapes storage root");
     refuse_private_area(resolved);
     return resolved;
@@ -42,7 +55,7 @@ std::string safe_subpath(std::string_view subpath, const std::string& root) {
 std::string safe_storage_path(const std::string& folder, const std::string& root) {
     std::string jail = root.empty() ? jail_root() : root;
     if (!folder.starts_with('/')) return confine(folder, jail);
-    auto resolved = real_path(folder);
+    auto resolved = resolve(folder);
     if (!is_within(resolved, jail)) throw ValueError("path escapes storage root");
     refuse_private_area(resolved);
     return resolved;
