@@ -65,6 +65,14 @@ TEST(FirewallCard, AppliesWhatIsValidAndKeepsWhatIsConfirmed) {
             {{"form", "firewall"}, {"fw_enable", "on"}, {"ipv6_enable", "on"}, {"allow", "box"}})),
         "IPv6 enabled on this box.");
     EXPECT_NE(run({"ip6tables-save"}).out.find(":INPUT DROP"), std::string::npos);
+    // It is switched off for nobody whose only way in it is.
+    for (const auto& [address, why] : std::vector<std::pair<std::string, std::string>>{
+             {"2001:db8::1", "You are connected over IPv6"},
+             {"203.0.113.9", "This box has no IPv4 address"}}) {
+        admin.address = address;
+        EXPECT_TRUE(admin.said(admin.post("/settings", {{"form", "firewall"}})).starts_with(why));
+        EXPECT_EQ(member(panel.settings(), "ipv6_enabled"), true);
+    }
 
     replace_file(panel.data + "/le-inflight", "");
     EXPECT_TRUE(admin.said(admin.post("/settings", {{"form", "firewall"}, {"ipv6_enable", "on"}}))
