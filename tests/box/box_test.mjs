@@ -36,9 +36,12 @@ const ftpSession = async (account) => {
 
 test("the appliance, from its package to a restored backup", async (t) => {
   inside("ln", "-sf", "/usr/share/zoneinfo/Europe/Bucharest", "/etc/localtime");
-  // The disk is full at first. There is room when the host has started anew.
+  // The disk of the settings is away at first, then full. There is room when the host has started anew.
   inside("mkdir", "/etc/quenlo");
-  inside("mount", "-t", "tmpfs", "-o", "size=4k,mode=700", "settings", "/etc/quenlo");
+  inside("sh", "-c", "echo settings /etc/quenlo tmpfs size=4k,mode=700 0 0 >>/etc/fstab; systemctl daemon-reload");
+  assert.throws(install);
+  assert.equal(inside("ls", "/etc/quenlo"), "");
+  inside("mount", "/etc/quenlo");
   inside("sh", "-c", "echo >/etc/quenlo/full");
   assert.throws(install);
   inside("mount", "-o", "remount,size=1g", "/etc/quenlo");
