@@ -25,6 +25,7 @@
 #include "storage/quota.h"
 #include "storage/sizes.h"
 #include "storage/vault_names.h"
+#include "vault/index.h"
 #include "web/forms.h"
 #include "web/guards.h"
 #include "web/pages.h"
@@ -85,11 +86,12 @@ struct NewTenant {
 };
 
 // An ordinary folder "bob.vault" would become the vault of a new tenant "bob": hidden, and deleted
-// with it.
+// with it. A real one is his whose passphrase opens it, though the settings have lost him.
 bool takes_a_folder(const std::string& name) {
     const std::string vault = storage::vault_dir_for(name);
     return lstat_of(home_of(name)) ||
-           (lstat_of(vault) && !storage::is_vault_name(base_name(vault)));
+           (lstat_of(vault) && !storage::is_vault_name(base_name(vault)) &&
+            !(is_folder(vault) && truthy(vault::meta_in(Folder(real_path(vault))))));
 }
 
 std::optional<std::string> problem_with(const NewTenant& tenant) {

@@ -75,7 +75,7 @@ bool has_vault() {
     const std::string user = session().text("user");
     if (truthy(accounts::user_value(user, "vault"))) return true;
     if (storage::is_former_vault(user) || !is_folder(storage::vault_dir_for(user))) return false;
-    return !Vault().meta().is_null();
+    return !meta_in(Vault().folder).is_null();
 }
 
 Vault::Vault() : user(session().text("user")), folder(folder_of(user)) {}
@@ -95,7 +95,7 @@ std::string Vault::readable(const std::string& name, const Key& key) const {
                : name;
 }
 
-json Vault::meta() const {
+json meta_in(const Folder& folder) {
     constexpr off_t LONGEST = 1024;
     const auto status = folder.status(INDEX);
     if (!status) return {};

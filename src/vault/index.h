@@ -21,6 +21,9 @@ namespace zarn::vault {
 constexpr const char* INDEX = ".zarnvault.idx";
 std::string blob_name(const std::string& id);
 
+// As it stands behind the index in that folder; null in what is no vault, or one of earlier versions.
+json meta_in(const Folder& folder);
+
 // Whether the signed-in user has one, also where the settings don't know it yet.
 bool has_vault();
 
@@ -38,7 +41,6 @@ class Vault {
     // The name of a file, or of its copy where only that opens with the key: on a disk that can
     // only be read, an interrupted change of passphrase stays as it is.
     std::string readable(const std::string& name, const Key& key) const;
-    json meta() const;  // as it stands behind the index; null for an index of earlier versions
     // What the vault holds, for showing it. A ValueError for the user where that can't be read: it
     // isn't empty then.
     json_object files(const Key& key) const;

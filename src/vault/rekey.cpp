@@ -142,7 +142,7 @@ bool undo_change(const Vault& vault, const Key& old_key) {
 
 // Settings and disk may come from copies of different days: the passphrase of the files counts.
 void follow_disk(const Vault& vault) {
-    const json meta = vault.meta();
+    const json meta = meta_in(vault.folder);
     const json_object record = accounts::web_user(vault.user);
     if (meta.is_null() || meta == member(record, "vault") || meta == member(record, "vault_prev"))
         return;
@@ -156,7 +156,7 @@ void follow_disk(const Vault& vault) {
 // Earlier versions wrote no meta behind the index.
 OpenVault with_meta(OpenVault vault) {
     try {
-        if (vault.meta().is_null()) vault.write_index(vault.index());
+        if (meta_in(vault.folder).is_null()) vault.write_index(vault.index());
     } catch (const std::exception& error) {  // it can be read all the same, or says what is wrong
         log_warning("the vault of %s opens with these settings only: %s", vault.user, error);
     }

@@ -132,6 +132,34 @@ TEST_F(Tenants, StoreNothingBesideAMissingDisk) {
     run({"mv", at("away"), at("alice")});
     replace_file("/etc/fstab", "");
     EXPECT_EQ(alice.upload("/upload?xhr=1&base=", {{"a", "x"}}).status, 200);
+
+    // It died, or the storage is from before this tenant: he begins anew when his administrator
+    // says so.
+    remove_tree(at("alice"));
+    const auto make_home = [&] {
+        return admin.said(admin.post("/folders/create", {{"folder", "alice"}}));
+    };
+    replace_file("/etc/fstab", format("UUID=0 %s ext4 nofail 0 0\n", at("alice")));
+    EXPECT_EQ(make_home(), "Could not create folder: " + missing);
+    replace_file("/etc/fstab", "");
+    EXPECT_EQ(make_home(), "Folder 'alice' created.");
+    EXPECT_EQ(alice.upload("/upload?xhr=1&base=", {{"a", "x"}}).status, 200);
+}
+
+// A new box, or settings from before he came, know nothing of him; his passphrase opens it.
+TEST_F(Tenants, FindTheirVaultThoughTheSettingsAreLost) {
+    add("acme");
+    const Values words{{"pass", "twelve letters"}, {"pass2", "twelve letters"}};
+    panel.signed_in("acme").post("/vault/create", words);
+    panel.kill();
+    Db(panel.data + "/app.db").script("DELETE FROM users WHERE username = 'acme'");
+    run({"mv", at("acme"), at("acme-before")});
+    panel.start();
+    admin = panel.signed_in("admin");
+    EXPECT_EQ(add("acme"), "Tenant 'acme' created. A welcome email was sent.");
+    Client acme = panel.signed_in("acme");
+    EXPECT_EQ(acme.said(acme.post("/vault/unlock", words)), "");
+    EXPECT_TRUE(acme.get("/vault").has("/vault/lock"));
 }
 
 TEST_F(Tenants, AReturningNameOpensNothingOfTheFormerOne) {

@@ -214,7 +214,11 @@ test("the appliance, from its package to a restored backup", async (t) => {
     const healthy = () => run("curl", "-sSkf", "--retry", "9", "--retry-all-errors", "--retry-delay", "1", `${url}/healthz`);
     inside("pkill", "-9", "-x", "zarnstorage");
     healthy();
-    inside("systemctl", "start", "zarn-watchdog");  // looks once
+    const looks = (count) => { for (let look = 0; look < count; look++) inside("systemctl", "start", "zarn-watchdog"); };
+    looks(1);
+    inside("systemctl", "stop", "quenlo");
+    looks(3);
+    inside("sh", "-c", "! systemctl is-active quenlo && systemctl start quenlo");
     inside("sh", "-c", "echo '# mine' >>/etc/vsftpd.conf");
     inside("systemctl", "mask", "--now", "openntpd");
     inside("systemctl", "disable", "--now", "zarn-watchdog.timer");
