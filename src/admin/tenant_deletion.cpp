@@ -25,41 +25,18 @@
 #include "vault/keys.h"
 #include "web/hooks.h"
 #include "web/login_log.h"
+#include "web/sign_in.h"
 
 namespace zarn::admin {
 namespace {
 
-// Deleting much data takes a while, in which nothing new may come. Unless the record goes in the
-// end, the tenant can sign in again: a deletion that failed must not lock him out.
-class NoSignIn {
-  public:
-    explicit NoSignIn(const std::string& name)
-        : name_(name), hash_(accounts::user_value(name, "hash")) {
-        try {
-            accounts::change_user(name, [](json_object& record) {
-                record["hash"] = "";
-                record["sess_epoch"] = int_of(member(record, "sess_epoch")) + 1;
-            });
-        } catch (...) {  // it couldn't be saved, but counts already
-            allow_again();
-            throw;
-        }
-        vault::drop_keys_of(name);
-    }
-    ~NoSignIn() { allow_again(); }
-    NoSignIn(const NoSignIn&) = delete;
-
-  private:
-    void allow_again() const try {
-        accounts::change_user(name_, [&](json_object& record) {
-            if (text_of(member(record, "hash")).empty()) record["hash"] = hash_;
-        });
-    } catch (...) {
-        log_exception("could not save that tenant %s can sign in again", name_);
-    }
-    const std::string name_;
-    const json hash_;
-};
+// Deleting much data takes a while, in which nothing new may come.
+void end_sessions_of(const std::string& name) {
+    accounts::change_user(name, [](json_object& record) {
+        record["sess_epoch"] = int_of(member(record, "sess_epoch")) + 1;
+    });
+    vault::drop_keys_of(name);
+}
 
 void delete_folder(const std::string& path, const char* what, TenantDeletion& result) {
     if (const Removed removed = remove_tree(path); !removed)
@@ -99,7 +76,7 @@ TenantDeletion delete_tenant(const std::string& name, bool purge) {
         result.refusal = "its disk is missing. Connect it, or delete the tenant and keep the data.";
     if (!result.refusal.empty()) return result;
 
-    std::optional<NoSignIn> no_sign_in;
+    std::optional<web::NoSignIn> no_sign_in;
     std::optional<scheduler::NoRuns> no_runs;
     std::set<uid_t> former;
     std::vector<std::string> accounts;
@@ -111,6 +88,7 @@ TenantDeletion delete_tenant(const std::string& name, bool purge) {
         // accounts.
         changes->remove(accounts, [&] {
             no_sign_in.emplace(name);
+            end_sessions_of(name);
             no_runs.emplace(name);
         });
     } catch (const storage::AccountError& error) {
@@ -140,7 +118,6 @@ TenantDeletion delete_tenant(const std::string& name, bool purge) {
         save_config();
     });
     // Last, when nobody can make others.
-    accounts::delete_all_of(name);
     storage::delete_all_of(name);
     media::delete_all_of(name);
     web::delete_all_of(name);

@@ -26,6 +26,7 @@
 #include "storage/quota.h"
 #include "storage/sizes.h"
 #include "storage/vault_names.h"
+#include "vault/index.h"
 #include "web/forms.h"
 #include "web/guards.h"
 #include "web/pages.h"
@@ -86,11 +87,12 @@ struct NewTenant {
 };
 
 // An ordinary folder "bob.vault" would become the vault of a new tenant "bob": hidden, and deleted
-// with it.
+// with it. A real one is his whose passphrase opens it, though the settings have lost him.
 bool takes_a_folder(const std::string& name) {
     const std::string vault = storage::vault_dir_for(name);
     return lstat_of(home_of(name)) ||
-           (lstat_of(vault) && !storage::is_vault_name(base_name(vault)));
+           (lstat_of(vault) && !storage::is_vault_name(base_name(vault)) &&
+            !(is_folder(vault) && truthy(vault::meta_in(Folder(real_path(vault))))));
 }
 
 std::optional<std::string> problem_with(const NewTenant& tenant) {
@@ -168,17 +170,19 @@ std::string welcome(const NewTenant& tenant) {
 Response edit_page(const std::string& name) {
     const auto status = storage::apply_quota_enforcement(name, storage::Age::lately);
     if (!status) return to_list("Invalid request.");
-    return web::page("TENANT_EDIT",
-                     {{"tn",
-                       {{"name", name},
-                        {"email", text_of(accounts::user_value(name, "email"))},
-                        {"quota_gb", int_of(accounts::user_value(name, "quota_gb"))},
-                        {"suspended", status->suspended},
-                        {"over", status->over},
-                        {"used_h", status->used_h},
-                        {"cap_h", status->cap_h},
-                        {"accounts", storage::Owners().tenant_ftp_accounts(name).size()}}},
-                      {"mail_on", accounts::mail_configured()}});
+    const auto ftp = storage::Owners().tenant_ftp_accounts(name);
+    return web::page("TENANT_EDIT", {{"tn",
+                                      {{"name", name},
+                                       {"email", text_of(accounts::user_value(name, "email"))},
+                                       {"quota_gb", int_of(accounts::user_value(name, "quota_gb"))},
+                                       {"suspended", status->suspended},
+                                       {"over", status->over},
+                                       {"used_h", status->used_h},
+                                       {"cap_h", status->cap_h},
+                                       // By hand, or the settings are older than the suspension.
+                                       {"locked", storage::any_ftp_locked(ftp)},
+                                       {"accounts", ftp.size()}}},
+                                     {"mail_on", accounts::mail_configured()}});
 }
 
 accounts::MailBody new_password_mail(const std::string& name, const std::string& password) {

@@ -67,8 +67,8 @@ extern Settings CONFIG;
 // keeps the change in memory for the next one. Callers may hold a lock of their own area.
 void save_config();
 
-// For what the host follows: changes these settings and saves them, or leaves them as they were. A null
-// removes one.
+// For what the host follows: changes these settings and saves them, or leaves them as they were. A
+// null removes one.
 struct SettingValue {
     Setting setting;
     json value;

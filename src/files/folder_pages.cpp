@@ -1,5 +1,6 @@
 #include "files/folder_pages.h"
 
+#include "accounts/users.h"
 #include "accounts/validate.h"
 #include "core/show.h"
 #include "files/deletes.h"
@@ -67,6 +68,13 @@ std::string refusal(const std::string& block, const std::string& path) {
             "(otherwise their access would break).",
             first_six(Owners().accounts_under(path)));
     return "Folder not found.";
+}
+
+// A tenant's home that isn't there counts as away with its disk. An administrator who makes it says
+// that it won't come back.
+bool is_lost_home(const Owners& owners, const std::string& path) {
+    return accounts::is_admin() && owners.is_tenant_home(path) && !exists(path) &&
+           !storage::is_on_missing_disk(path);
 }
 
 std::string jobs_note(int jobs) {
@@ -153,13 +161,14 @@ std::string outcome(const Selection& selection, int jobs) {
 }  // namespace
 
 Response make_folder() {
-    std::string base;
+    std::string base, here = url_for("index");
     try {
         base = storage::detok(sent("base"));
+        // The file browser names the folder that it shows, at the top too: people stay there.
+        if (request().form().has("base")) here = storage::browse_href(base);
     } catch (const ValueError&) {  // then at the top
     }
-    const std::string name = sent("folder"),
-                      here = base.empty() ? url_for("index") : storage::browse_href(base);
+    const std::string name = sent("folder");
     if (!accounts::valid_folder(name)) return back(here, "Invalid folder name.");
     std::string path;
     try {
@@ -169,7 +178,11 @@ Response make_folder() {
     }
     if (storage::is_datastore_path(path)) return back(here, RESERVED);
     try {
-        storage::make_folder(Owners(), path);
+        const Owners owners;
+        if (is_lost_home(owners, path))
+            Folder(parent_path(path)).make(name);
+        else
+            storage::make_folder(owners, path);
     } catch (const OsError& error) {
         return back(here, "Could not create folder: " + error.reason());
     }

@@ -97,8 +97,7 @@ Outcome place(FilePart part) {
 
     if (!folders.empty() && base == STORAGE_ROOT && accounts::DS_RE.matches(folders[0]))
         return {false, "That name is reserved for storage datastores."};
-    const std::string folder = real_path(join_path(base, join(folders, "/")));
-    if (!is_within(folder, base)) fail(400);
+    const std::string folder = storage::safe_subpath(join(folders, "/"), base);
     if (name.empty()) return {false, "Invalid file name."};
     if (!stays_in(folder, name)) fail(400);
     try {
@@ -130,7 +129,7 @@ Response upload() {
         return answer(receive());
     } catch (const OverQuota&) {
         return answer({false, t("quota_exceeded")});
-    } catch (const ValueError&) {  // longer than any path
+    } catch (const ValueError&) {  // longer than any path, or elsewhere
         return answer({false, "Invalid target folder."});
     } catch (const OsError& error) {  // a full disk, most of all
         if (error.code == ENOENT)     // somebody renamed it meanwhile

@@ -24,8 +24,8 @@ bool le_renewal_active();
 // After an update: brings the panel's own site in Apache, and how certificates are renewed, up to
 // date.
 void ensure_web_redirects();
-// At the start: whatever took them away, a purge or an old release, a certificate of certbot has its
-// schedule and its hook.
+// At the start: a certificate of certbot has its schedule and its hook, whatever took them away, a
+// purge or an old release.
 void ensure_le_renewal();
 // Has the certificate renewed twice a day.
 void install_renew_cron();

@@ -110,11 +110,13 @@ std::vector<std::string> missing_disks() {
     return missing;
 }
 
+bool is_on_missing_disk(const std::string& path) {
+    return std::ranges::any_of(missing_disks(),
+                               [&](const std::string& disk) { return is_within(path, disk); });
+}
+
 bool is_away(const std::string& path) {
-    const auto missing = missing_disks();
-    if (std::any_of(missing.begin(), missing.end(),
-                    [&](const std::string& disk) { return is_within(path, disk); }))
-        return true;
+    if (is_on_missing_disk(path)) return true;
     // Whoever mounts his disk by hand has it in no table. But only his creation makes the home of a
     // tenant: without it the disk is away.
     const std::string top = top_of(path);

@@ -49,6 +49,10 @@ class AccountChanges {
 // where else backups go: to a storage in another place, and to homes that were there before the panel.
 void open_homes_to_ftp();
 
+// Boot step. A power cut can leave an account without the folder where it was to live: its backups
+// would fail.
+void finish_homes();
+
 // While one exists, no account gets a home in that folder: it is being deleted, or moved.
 class ClosedFolder {
   public:

@@ -234,6 +234,10 @@ json_object storage_usage(const std::string& wanted_root, const std::string& use
             {"pct", share(used, total)}};
 }
 
+bool any_ftp_locked(const std::vector<std::string>& accounts) {
+    return std::ranges::any_of(accounts, [](auto& name) { return can_be_locked_as(name, false); });
+}
+
 bool set_ftp_locked(const std::vector<std::string>& accounts, bool locked) {
     const std::string option = locked ? "-L" : "-U";
     bool all = true;

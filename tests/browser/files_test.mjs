@@ -104,7 +104,7 @@ panelTest("files are looked at, selected and deleted under any name", settings, 
   await row("film.mp4").locator(".selchk").check();
   await page.click("#movepicked");
   assert.deepEqual(await page.locator("#movebox .dests").innerText(), "Folder");
-  await page.click("#movebox label");
+  await page.click("#movebox label:visible");
   await panel.picture(page, "files-move");
   await page.click("#movebox form button:not([type])");
   await page.waitForSelector(".flash.ok");
@@ -115,7 +115,7 @@ panelTest("files are looked at, selected and deleted under any name", settings, 
   mkdirSync(join(home, "Folder 2"));
   await page.reload();
   await row("Folder").locator(".a-move").click();
-  assert.equal(await page.locator("#movefolder .dests").innerText(), "Home (top level)\nFolder 2");
+  assert.equal(await page.locator("#movefolder .dests").innerText(), "Folder 2", "neither itself nor where it is");
   await page.keyboard.press("Escape");
 
   const questions = [];

@@ -17,6 +17,7 @@ panelTest("from a new tenant to a stored backup", async (panel) => {
   await admin.fill("[name=email]", "office@acme.example");
   await admin.click("#tenantpw + button");
   const password = await admin.inputValue("[name=password]");
+  assert.match(await admin.innerText("label[for=quota]"), /0 = unlimited/);  // or somebody means "none" by it
   await admin.click("button:has-text('Create tenant')");
   await admin.waitForSelector("text=Tenant 'acme' created.");
   assert.ok(statSync(`${panel.storage}/acme`).isDirectory());
@@ -51,7 +52,10 @@ panelTest("from a new tenant to a stored backup", async (panel) => {
   await admin.fill("[name=email]", "office@rival.example");
   await admin.click("#tenantpw + button");
   await admin.click("button:has-text('Create tenant')");
-  const ask = (name) => admin.click(`[data-delete=${name}]`);
+  const ask = async (name) => {
+    await admin.waitForLoadState();  // with the scripts that open the dialog
+    await admin.click(`[data-delete=${name}]`);
+  };
   await ask("rival");
   await panel.picture(admin, "delete-tenant");
   await admin.click("#delbox >> text=Cancel");

@@ -106,9 +106,39 @@ TEST_F(Deletes, LetNobodyMoveInMeanwhile) {
         while (!done && folder.list().size() >= MANY) ::usleep(1000);
         const std::string said = add("late", name + "/in");
         deletion.join();
-        EXPECT_TRUE(exists(at(name + "/in")) || run({"id", "late"}).status != 0) << name << ": " << said;
+        EXPECT_TRUE(exists(at(name + "/in")) || run({"id", "late"}).status != 0)
+            << name << ": " << said;
         run({"userdel", "late"});
     }
+}
+
+// A tenant's scripts can put a link in the place of a folder that the page still shows.
+TEST_F(Deletes, FollowNoLinkIntoAnothersHome) {
+    make_folders(at("bob/docs"));
+    replace_file(at("bob/docs/only copy"), "x");
+    remove_tree(at("alice/docs"));
+    ASSERT_EQ(::symlink("../bob/docs", at("alice/docs").c_str()), 0);
+    ASSERT_EQ(::lchown(at("alice/docs").c_str(), 1234, 1234), 0);
+    const std::string docs = storage::path_token("alice/docs"),
+                      file = storage::path_token("alice/docs/only copy");
+    const std::vector<std::pair<const char*, Values>> forms = {
+        {"/files/delete", {{"path", file}}},
+        {"/files/delete-selected", {{"srcs", file}}},
+        {"/move", {{"srcs", file}, {"dest", storage::path_token("alice")}}},
+        {"/folders/rename", {{"path", docs}, {"newname", "new"}}},
+        {"/folders/move", {{"path", docs}, {"dest", storage::path_token("alice")}}},
+        {"/files/delete-selected", {{"srcs", docs}}},
+        {"/folders/delete", {{"path", docs}}}};
+    for (const auto& [action, form] : forms) {
+        admin.post(action, form);
+        EXPECT_TRUE(exists(at("bob/docs/only copy"))) << action;
+        make_folders(at("bob/docs"));
+        replace_file(at("bob/docs/only copy"), "x");
+    }
+    EXPECT_FALSE(admin.post("/link", {{"path", file}}).has("/dl/"));
+    admin.upload("/upload?xhr=1&base=" + docs, {{"a", "x"}});
+    admin.upload("/upload?xhr=1&base=&relpath=alice/docs/a", {{"a", "x"}});
+    EXPECT_EQ(list_folder(at("bob/docs")).size(), 1u);
 }
 
 TEST_F(Deletes, ASelectionAsFarAsPossible) {

@@ -52,6 +52,10 @@ TEST_F(Folders, AreCreatedForTheirOwner) {
     EXPECT_EQ(owner(at("alice/x")), "root:tg-alice 711");
     replace_file(at("alice/taken"), "");
     EXPECT_EQ(make(alice, "taken"), "Could not create folder: File exists");
+    // People stay on the page where they asked for it.
+    EXPECT_EQ(alice.post("/folders/create", {{"folder", "x"}}).location(), "/");
+    EXPECT_EQ(alice.post("/folders/create", {{"folder", "x"}, {"base", ""}}).location(),
+              "/browse/");
 }
 
 TEST_F(Folders, MoveWithOwnersAndJobsFollowing) {
