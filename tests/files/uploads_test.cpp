@@ -14,6 +14,7 @@
 #include "platform/text.h"
 #include "storage/path_tokens.h"
 #include "support/panel.h"
+#include "support/servers.h"
 
 namespace zarn::files {
 namespace {
@@ -83,6 +84,28 @@ TEST_F(Uploads, WaitForTheirDisk) {
     }
     replace_file("/etc/fstab", "");
     EXPECT_EQ(upload("datastore1", "a.txt").status, 200);
+}
+
+// Whoever had a stolen session goes on sending for hours.
+TEST_F(Uploads, EndWithTheirSession) {
+    Client owner = panel.signed_in("admin");
+    const std::string body =
+        "--x\r\nContent-Disposition: form-data; name=\"file\"; "
+        "filename=\"a.txt\"\r\n\r\nx\r\n--x--\r\n";
+    testing::Connection line = testing::connect_to(panel.port);
+    line.write(
+        format("POST /upload?base= HTTP/1.1\r\nHost: box\r\nCookie: session=%s\r\n"
+               "X-CSRF-Token: %s\r\nContent-Type: multipart/form-data; boundary=x\r\n"
+               "Content-Length: %d\r\n\r\n%s",
+               admin.cookie("session"), admin.csrf(), body.size(), body.substr(0, 50)));
+    EXPECT_EQ(owner.said(owner.post("/settings", {{"form", "password"},
+                                                  {"current", Panel::password_of("admin")},
+                                                  {"new1", "a better password"},
+                                                  {"new2", "a better password"}})),
+              "Password updated.");
+    line.write(body.substr(50));
+    EXPECT_EQ(line.line(), "HTTP/1.1 401 Unauthorized");
+    EXPECT_FALSE(exists(at("a.txt")));
 }
 
 TEST_F(Uploads, AreRefusedWithAReason) {
