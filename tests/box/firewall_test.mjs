@@ -185,13 +185,15 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     inside("test", "-e", `${site}.bak`);
     await until(() => status(`${url}/healthz`), "200", 10);
   });
-  await t.test("purging the package takes all of it away", () => {
+  await t.test("purging the package takes all of it away", async () => {
     inside("apt-get", "purge", "-y", "zarnstorage");
     assert.equal(inside("sh", "-c", "find /etc -path /etc/quenlo -prune -o -name '*zarn*' -print").trim().split("\n")
       .filter((path) => /cron|apache|letsencrypt|hardening/.test(path)).join(), "");
     // The certificate is still in use then. Installed again, the panel has it renewed.
     install();
     inside("test", "-e", "/etc/cron.d/zarnstorage-certbot");
+    // While the panel's site was away, Apache asked the DNS for its own name, and nobody is there.
+    await until(() => status(`${url}/healthz`), "200", 30);
     assert.match(certificate(), /box\.example/);
   });
 });
