@@ -50,7 +50,6 @@ const std::vector<BootStep>& boot_steps() {
     static const std::vector<BootStep> steps = {
         {"update", update::update_finalize_boot},
         {"FTP homes", storage::open_homes_to_ftp, true},
-        {"unfinished FTP homes", storage::finish_homes, true},
         {"boot repairs", update::start_boot_repairs},
         {"help book", reports::start_help_prewarm},
         {"IPv6 switch", host::apply_ipv6_state_at_boot, true},
@@ -61,6 +60,7 @@ const std::vector<BootStep>& boot_steps() {
         {"network hardening", host::apply_net_hardening, true},
         {"unconfirmed network change", host::net_restore_on_boot, true},
         {"datastores", host::reconcile_datastores_boot, true},
+        {"unfinished FTP homes", storage::finish_homes, true},
         {"FTP encryption", accounts::apply_ftp_tls_at_boot, true},
         {"left-over copies", remove_cut_copies, true},
         {"database maintenance", start_db_maintenance},

@@ -17,6 +17,7 @@
 #include "files/upload_links.h"
 #include "platform/clock.h"
 #include "platform/crypto.h"
+#include "platform/folder.h"
 #include "platform/log.h"
 #include "platform/router.h"
 #include "storage/datastores.h"
@@ -219,8 +220,9 @@ Response tenant_add() {
     try {
         storage::require_disk(home_of(tenant.name));
         files::revoke_links_into(home_of(tenant.name));
-        make_folders(home_of(tenant.name));
-        if (::chmod(home_of(tenant.name).c_str(), 0755) != 0) throw_errno(home_of(tenant.name));
+        const Folder all(STORAGE_ROOT);
+        all.make(tenant.name);
+        if (::chmod(all.below(tenant.name).path().c_str(), 0755) != 0) throw_errno(tenant.name);
     } catch (const OsError& error) {
         return to_list("Could not create folder: " + error.reason());
     }

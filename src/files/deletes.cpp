@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "core/show.h"
+#include "files/sent_paths.h"
 #include "platform/log.h"
 #include "platform/text.h"
 #include "storage/folders.h"
@@ -12,27 +13,9 @@
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
 #include "storage/usage.h"
-#include "web/forms.h"
 
 namespace zarn::files {
 namespace {
-
-// The path that a form field's token names; 400 for what is no token.
-std::string form_path(const char* field) {
-    try {
-        return storage::detok(web::sent(field));
-    } catch (const ValueError&) {
-        fail(400);
-    }
-}
-
-std::string confined(const std::string& relative_path) {
-    try {
-        return storage::safe_subpath(relative_path);
-    } catch (const ValueError&) {
-        fail(400);
-    }
-}
 
 // Why a folder has to stay, in words for its user.
 std::string refusal(const std::string& folder, const std::string& reason) {
@@ -100,8 +83,7 @@ bool remove_entry(const std::string& token) {
 }  // namespace
 
 Response del_file() {
-    const std::string file = form_path("path"), back = storage::browse_href(form_path("base"));
-    const std::string path = confined(file);
+    const std::string path = sent_place("path"), back = storage::browse_href(sent_path("base"));
     try {
         if (is_file(path) && remove_one(path))
             flash(format("File '%s' deleted.", disp(base_name(path))));
@@ -114,8 +96,7 @@ Response del_file() {
 }
 
 Response del_folder() {
-    const std::string folder = form_path("path"), back = storage::browse_href(form_path("base"));
-    const std::string path = confined(folder);
+    const std::string path = sent_place("path"), back = storage::browse_href(sent_path("base"));
     const storage::FreeFolder free(path);
     if (!free.block.empty())
         flash(refusal(path, free.block), "err");
@@ -127,7 +108,7 @@ Response del_folder() {
 }
 
 Response del_selected() {
-    const std::string back = storage::browse_href(form_path("base"));
+    const std::string back = storage::browse_href(sent_path("base"));
     const auto tokens = request().form().all("srcs");
     const int64_t count = std::min<int64_t>(int64_t(tokens.size()), DELETE_SELECTED_MAX);
     const int64_t gone = std::count_if(tokens.begin(), tokens.begin() + count, remove_entry);

@@ -5,6 +5,7 @@
 #include "core/show.h"
 #include "files/deletes.h"
 #include "files/job_paths.h"
+#include "files/sent_paths.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/publish.h"
@@ -28,23 +29,6 @@ using storage::Owners;
 
 constexpr const char* AWAY = "The disk with the destination folder is missing.";
 constexpr const char* RESERVED = "That name is reserved for storage datastores.";
-
-// Paths that a form names by token; what can't be read or may not be touched is a bad request.
-std::string sent_path(std::string_view name) {
-    try {
-        return storage::detok(sent(name));
-    } catch (const ValueError&) {
-        fail(400);
-    }
-}
-std::string sent_place(std::string_view name) {
-    const std::string path = sent_path(name);
-    try {
-        return storage::safe_subpath(path);
-    } catch (const ValueError&) {
-        fail(400);
-    }
-}
 
 bool is_private_place(const std::string& path) {
     try {

@@ -1,8 +1,10 @@
 #include "files/listing.h"
 
 #include <dirent.h>
+#include <fcntl.h>
 
 #include <algorithm>
+#include <optional>
 #include <vector>
 
 #include "accounts/validate.h"
@@ -48,13 +50,8 @@ std::string order_of(std::string_view name) {
 }
 
 // The first `most` of a folder; the others are counted in `left_out`.
-std::vector<Item> items_of(const std::string& folder, size_t most, size_t& left_out) {
-    std::vector<Entry> entries;
-    try {
-        entries = list_folder(folder);
-    } catch (const OsError&) {
-        return {};
-    }
+std::vector<Item> items_of(const std::string& folder, std::vector<Entry> entries, size_t most,
+                           size_t& left_out) {
     std::vector<Item> items;
     items.reserve(entries.size());
     for (Entry& entry : entries) {
@@ -87,8 +84,9 @@ std::vector<std::string> file_names(const std::vector<Item>& items) {
 // Makes the rows of one folder.
 class Rows {
   public:
-    Rows(const std::string& folder, const std::vector<Item>& items)
+    Rows(const std::string& folder, const Folder& open, const std::vector<Item>& items)
         : folder_(folder),
+          open_(open),
           below_(storage::rel_path(folder)),
           subtitles_(folder, file_names(items)) {}
 
@@ -96,7 +94,8 @@ class Rows {
         const std::string path = join_path(folder_, item.name);
         const std::string relative = join_path(below_, item.name);
         struct stat status {};
-        ::lstat(path.c_str(), &status);  // what can't be looked at is there all the same
+        // What can't be looked at is there all the same.
+        ::fstatat(open_.fd(), item.name.c_str(), &status, AT_SYMLINK_NOFOLLOW);
         const std::string_view kind = item.is_dir ? "dir" : media::file_kind(item.name);
         const bool datastore =
             item.is_dir && folder_ == STORAGE_ROOT && accounts::DS_RE.matches(item.name);
@@ -140,7 +139,9 @@ class Rows {
                 {"subs", subs}};
     }
 
-    const std::string folder_, below_;
+    const std::string folder_;
+    const Folder& open_;
+    const std::string below_;
     const std::string user_ = session().text("user");
     const storage::Owners owners_;
     media::Subtitles subtitles_;
@@ -149,9 +150,18 @@ class Rows {
 }  // namespace
 
 json_array list_entries(const std::string& folder, size_t* left_out) {
+    std::optional<Folder> open;
+    std::vector<Entry> found;
+    try {
+        found = open.emplace(folder).list();
+    } catch (const OsError& error) {
+        if (error.code == ENOENT || error.code == ENOTDIR || error.code == ELOOP) return {};
+        throw OsError(ENOMEDIUM, folder);  // "empty" would read as if everything were lost
+    }
     size_t others = 0;
-    const std::vector<Item> items = items_of(folder, MOST_ROWS, left_out ? *left_out : others);
-    Rows rows(folder, items);
+    const std::vector<Item> items =
+        items_of(folder, std::move(found), MOST_ROWS, left_out ? *left_out : others);
+    Rows rows(folder, *open, items);
     json_array entries;
     entries.reserve(items.size());
     for (const Item& item : items)

@@ -14,6 +14,7 @@
 #include "storage/paths.h"
 #include "storage/quota.h"
 #include "web/answers.h"
+#include "web/hooks.h"
 
 namespace zarn::files {
 namespace {
@@ -110,7 +111,8 @@ Outcome place(FilePart part) {
 }
 
 Outcome receive() {
-    storage::require_disk(storage::jail_root());
+    storage::require_disk(Target::in_query() ? storage::safe_subpath(Target().base)
+                                             : storage::jail_root());
     storage::Reservation room = storage::room_for(session().text("user"));
     const auto admit = [&](uint64_t size) {
         if (!room.reserve(size)) throw OverQuota();
@@ -118,6 +120,8 @@ Outcome receive() {
     if (const uint64_t declared = request().content_length(); Target::in_query() && declared)
         if (!room.reserve(declared)) return {false, t("quota_exceeded"), 413};
     auto part = request().file("file", admit);
+    // A large file takes hours, and the session may have ended meanwhile.
+    if (auto ended = web::enforce_session_epoch()) throw Answered{std::move(*ended)};
     if (!part || part->filename.empty()) return {false, "No file selected."};
     return place(std::move(*part));
 }

@@ -14,6 +14,7 @@
 #include "storage/quota.h"
 #include "web/answers.h"
 #include "web/forms.h"
+#include "web/hooks.h"
 #include "web/lockout.h"
 
 namespace zarn::files {
@@ -78,6 +79,8 @@ std::string fetch_into_folder(const std::string& url) {
         if (!room.reserve(spool.size + piece.size())) throw ValueError(t("quota_exceeded"));
         spool.write(piece);
     });
+    // That took a while, and the session may have ended meanwhile.
+    if (auto ended = web::enforce_session_epoch()) throw Answered{std::move(*ended)};
     if (is_dangerous(name)) throw ValueError(FORBIDDEN_TYPE);
     if (!stays_in(folder, name)) throw ValueError("Invalid file name.");
     return store(std::move(spool), {.folder = folder, .name = name}).name;

@@ -141,11 +141,6 @@ void watch(const std::string& token) {
     }
 }
 
-// Without its files the next start builds the rules from the list.
-void forget_files() {
-    for (const std::string& file : {FW_RULES_V4, FW_RULES_V6}) remove_file(file);
-}
-
 void write_files() {
     const Rules now = rules_in_force();
     if (now.v4) replace_file(FW_RULES_V4, without_port_80(*now.v4), 0600);
@@ -277,7 +272,7 @@ bool fw_confirm(const std::string& token) {
     std::lock_guard guard(state().lock);
     auto& pending = state().pending;
     if (!pending || !same_secret(token, pending->token)) return false;
-    forget_files();  // an older list must not come back, whatever fails from here on
+    fw_forget_saved();  // an older list must not come back, whatever fails from here on
     set_and_save({{"fw_enabled", true}, {"fw_allow", boost::json::value_from(pending->list)}});
     pending.reset();
     try {
@@ -307,9 +302,13 @@ void fw_disable() {
         throw;
     }
     forget_pending();
-    forget_files();
+    fw_forget_saved();
     tell_host("unload");
     apply_net_hardening();
+}
+
+void fw_forget_saved() {
+    for (const std::string& file : {FW_RULES_V4, FW_RULES_V6}) remove_file(file);
 }
 
 void fw_reapply_persist() {
@@ -326,7 +325,7 @@ void fw_reapply_persist() {
         undo(before);
         throw;
     }
-    forget_files();
+    fw_forget_saved();
     write_files();
 }
 

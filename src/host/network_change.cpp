@@ -84,7 +84,11 @@ std::string others_in(const std::string& file, const std::string& iface) {
             if (words.size() > 1) kept += "\n" + join(words, " ") + "\n";
         } else if (first.starts_with("source")) {
             keep = false;
-            if (line != "source /etc/network/interfaces.d/*") kept += line + "\n";
+            // Read twice, its interfaces would get each address twice, and fail.
+            const std::string files = words.size() > 1 ? words[1] : "interfaces.d";
+            if (!files.starts_with("/etc/network/interfaces.d") &&
+                !files.starts_with("interfaces.d"))
+                kept += line + "\n";
         } else if (first == "iface" || first == "mapping") {
             const bool rewritten =
                 words.size() > 2 && words[2] == "inet" && (words[1] == iface || words[1] == "lo");

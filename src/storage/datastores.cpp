@@ -128,6 +128,11 @@ void require_disk(const std::string& path) {
     const std::string top = top_of(path);
     if (is_away(path) || (is_datastore_name(top) && !is_folder(join_path(STORAGE_ROOT, top))))
         throw OsError(ENOMEDIUM, path);
+    try {
+        lstat_of(path);
+    } catch (const OsError&) {  // a disk that fails is as good as away
+        throw OsError(ENOMEDIUM, path);
+    }
 }
 
 }  // namespace zarn::storage

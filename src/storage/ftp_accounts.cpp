@@ -329,9 +329,12 @@ void finish_homes() {
         const Owners owners;
         for (const FtpAccount& account : owners.accounts()) {
             if (!account.has_unix_user || !is_unfinished(account.real_home)) continue;
-            log_warning("giving FTP account %s its home, as its creation or move was cut short",
-                        account.name);
-            hand_over(owners, account.real_home);
+            log_warning("FTP account %s gets its home now: it was cut short", account.name);
+            try {
+                move_in({account.real_home});
+            } catch (const std::exception& error) {
+                log_warning("it doesn't: %s", reason_of(error));
+            }
         }
     });
 }
@@ -341,7 +344,8 @@ void open_homes_to_ftp() {
     const std::string unit = "/etc" + folder + "-homes.conf";
     std::set<std::string> places;
     if (STORAGE_ROOT != real_path("/storage")) places.insert(STORAGE_ROOT);
-    for (const FtpAccount& account : Owners().accounts())
+    const Owners owners;
+    for (const FtpAccount& account : owners.accounts())
         if (account.has_unix_user && account.real_home != "/" &&
             !is_within(account.real_home, STORAGE_ROOT))
             places.insert(account.real_home);

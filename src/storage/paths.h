@@ -13,8 +13,8 @@ std::string jail_root();
 // The same for a user who may not be signed in: the owner of a job or a link.
 std::string owner_jail(const std::string& owner);
 
-// Resolves links and "..", then refuses what lies outside the root or in a private area, and what
-// leads there over a link that root didn't make. Slashes around `subpath` don't count; an empty one
+// Resolves links and "..", then refuses what lies outside the root or in a private area, and links
+// of tenants that could lead into another's home. Slashes around `subpath` don't count; an empty one
 // is the root itself.
 std::string safe_subpath(std::string_view subpath, const std::string& root = "");
 // The same for a path that may also be absolute.

@@ -36,9 +36,12 @@ const ftpSession = async (account) => {
 
 test("the appliance, from its package to a restored backup", async (t) => {
   inside("ln", "-sf", "/usr/share/zoneinfo/Europe/Bucharest", "/etc/localtime");
-  // The disk is full at first. There is room when the host has started anew.
+  // The disk of the settings is away at first, then full. There is room when the host has started anew.
   inside("mkdir", "/etc/quenlo");
-  inside("mount", "-t", "tmpfs", "-o", "size=4k,mode=700", "settings", "/etc/quenlo");
+  inside("sh", "-c", "echo settings /etc/quenlo tmpfs size=4k,mode=700 0 0 >>/etc/fstab; systemctl daemon-reload");
+  assert.throws(install);
+  assert.equal(inside("ls", "/etc/quenlo"), "");
+  inside("mount", "/etc/quenlo");
   inside("sh", "-c", "echo >/etc/quenlo/full");
   assert.throws(install);
   inside("mount", "-o", "remount,size=1g", "/etc/quenlo");
@@ -214,7 +217,11 @@ test("the appliance, from its package to a restored backup", async (t) => {
     const healthy = () => run("curl", "-sSkf", "--retry", "9", "--retry-all-errors", "--retry-delay", "1", `${url}/healthz`);
     inside("pkill", "-9", "-x", "zarnstorage");
     healthy();
-    inside("systemctl", "start", "zarn-watchdog");  // looks once
+    const looks = (count) => { for (let look = 0; look < count; look++) inside("systemctl", "start", "zarn-watchdog"); };
+    looks(1);
+    inside("systemctl", "stop", "quenlo");
+    looks(3);
+    inside("sh", "-c", "! systemctl is-active quenlo && systemctl start quenlo");
     inside("sh", "-c", "echo '# mine' >>/etc/vsftpd.conf");
     inside("systemctl", "mask", "--now", "openntpd");
     inside("systemctl", "disable", "--now", "zarn-watchdog.timer");

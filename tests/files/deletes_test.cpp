@@ -141,6 +141,16 @@ TEST_F(Deletes, FollowNoLinkIntoAnothersHome) {
     EXPECT_EQ(list_folder(at("bob/docs")).size(), 1u);
 }
 
+// "Not found" would read as if it were lost.
+TEST_F(Deletes, SayThatADiskIsMissing) {
+    ASSERT_EQ(::rename(at("alice").c_str(), at("away").c_str()), 0);
+    for (const char* page : {"/files/delete", "/folders/delete", "/folders/rename"}) {
+        const Reply reply = admin.post(page, {{"path", storage::path_token("alice/docs")}});
+        EXPECT_EQ(reply.status, 503) << page;
+        EXPECT_TRUE(reply.has("A disk is missing")) << page;
+    }
+}
+
 TEST_F(Deletes, ASelectionAsFarAsPossible) {
     Values form{{"base", storage::path_token("alice")}};
     for (const char* path :

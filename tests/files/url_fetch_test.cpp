@@ -12,6 +12,7 @@
 #include "storage/path_tokens.h"
 #include "support/panel.h"
 #include "support/servers.h"
+#include "support/trouble.h"
 
 namespace zarn::files {
 namespace {
@@ -165,6 +166,19 @@ TEST_F(UrlFetch, AreFewAndEndWithTheirBrowsers) {
     EXPECT_TRUE(comes_true([] { return slow_ones == 0; }));
     EXPECT_EQ(name(base + "/one-more.png"), "one-more.png");
     EXPECT_EQ(list_folder(panel.storage + "/alice").size(), 1u);
+}
+
+// A byte now and then would hold its connection for years.
+TEST_F(UrlFetch, MustntBeTooSlow) {
+    Request request({});
+    const RequestScope scope(request);
+    int passed = 0;
+    const auto wait = [&](auto) {
+        testing::pass_time(passed ? 0 : 70);
+        passed = 70;
+    };
+    EXPECT_THROW(fetch_file(*web_address(base + "/slow"), wait), ValueError);
+    testing::pass_time(-passed);
 }
 
 }  // namespace

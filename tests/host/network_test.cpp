@@ -87,7 +87,8 @@ TEST_F(Network, OtherInterfacesAndIPv6StayAsTheyAre) {
         "\nauto backup0\niface backup0 inet static\n    address 10.88.0.2/24\n"
         "iface eth7 inet6 static\n    address fd07::2/64\n";
     replace_file(NET_CONF,
-                 "auto lo eth7 backup0\niface lo inet loopback\niface backup0 inet static\n"
+                 "source-directory /etc/network/interfaces.d\nauto lo eth7 backup0\n"
+                 "iface lo inet loopback\niface backup0 inet static\n"
                  "    address 10.88.0.2/24\niface eth7 inet dhcp\n    hostname box\n"
                  "iface eth7 inet6 static\n    address fd07::2/64\n");
     for (int i = 0; i < 2; i++) {

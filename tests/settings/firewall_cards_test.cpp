@@ -153,6 +153,18 @@ TEST(PublicPortCard, RefusesPortsOfTheBoxAndGoesBackWhenApacheDoesntFollow) {
     EXPECT_FALSE(exists(site));
     EXPECT_EQ(admin.said(admin.post("/settings", links)), "Upload links ENABLED (default 24 h).");
     EXPECT_TRUE(exists(site)) << "guests need the port";
+
+    const auto filter =
+        admin.post("/settings", {{"form", "firewall"}, {"fw_enable", "on"}, {"allow", "10.0.0.1"}});
+    const std::string token = between(filter.body, "encodeURIComponent(\"", "\"");
+    ASSERT_EQ(admin.get("/settings/fw/confirm?token=" + token).as_json(), (json{{"ok", true}}));
+    panel.answer("a2enmod", "kill -9 $PPID");  // the power goes before Apache and the filter follow
+    EXPECT_THROW(save("on", "8601"), std::runtime_error);
+    panel.kill();
+    panel.answer("a2enmod", "exit 0");
+    panel.start();
+    EXPECT_NE(read_file(site).find("Listen 8601\n"), std::string::npos);
+    EXPECT_NE(run({"iptables-save"}).out.find("--dport 8601 -j ACCEPT"), std::string::npos);
     panel.kill();
     run({"sh", "-c", "kill $(cat /run/apache)"});
 }

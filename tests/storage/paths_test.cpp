@@ -80,6 +80,19 @@ TEST_F(Confinement, TenantsStayInTheirHome) {
               "");  // nobody reaches nothing
 }
 
+// In his own home a tenant's links do what they did; an administrator is led by none of them.
+TEST_F(Confinement, LinksOfTenantsLeadNobodyElse) {
+    CONFIG.update([](json_object& all) { all["web_users"] = {{"alice", {{"role", "tenant"}}}}; });
+    const std::string link = STORAGE_ROOT + "/alice/in";
+    const auto leads = [](const char* user, const char* role, const char* path) {
+        return outcome(user, role, [&] { return storage::safe_subpath(path); });
+    };
+    EXPECT_EQ(leads("root", "admin", "alice/in/a"), "/alice/docs/a");
+    ASSERT_EQ(::lchown(link.c_str(), 1234, 1234), 0);
+    EXPECT_EQ(leads("root", "admin", "alice/in/a"), ESCAPES);
+    EXPECT_EQ(leads("alice", "tenant", "in/a"), "/alice/docs/a");
+}
+
 TEST_F(Confinement, NobodyReachesPrivateFolders) {
     for (const auto& [path, result] :
          std::vector<std::pair<std::string, std::string>>{{"", ""},
