@@ -100,9 +100,10 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     };
     await ipv6(true, "IPv6 enabled on this box.");
     await ipv6(false, "IPv6 disabled on this box.");
-    inside("sh", "-c", "echo nameserver 10.77.0.99 >/etc/resolv.conf");  // nobody is there
     const before = Date.now();
-    inside("systemctl", "restart", "apache2");
+    inside("sh", "-ec", `cp /etc/resolv.conf /run/before
+      echo nameserver 10.77.0.99 >/etc/resolv.conf  # nobody is there
+      systemctl restart apache2; cat /run/before >/etc/resolv.conf`);
     assert.ok(Date.now() - before < 5e3, "it waits for the DNS");
     await ipv6(true, "IPv6 enabled on this box.");
     inside("ip", "addr", "replace", "fd77::2/64", "dev", "host0", "nodad");
@@ -192,8 +193,7 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     // The certificate is still in use then. Installed again, the panel has it renewed.
     install();
     inside("test", "-e", "/etc/cron.d/zarnstorage-certbot");
-    // While the panel's site was away, Apache asked the DNS for its own name, and nobody is there.
-    await until(() => status(`${url}/healthz`), "200", 30);
+    await until(() => status(`${url}/healthz`), "200", 20);
     assert.match(certificate(), /box\.example/);
   });
 });
