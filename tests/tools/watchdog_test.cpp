@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/mount.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -63,6 +64,16 @@ TEST_F(Watchdog, ActsOnEveryThirdFailedLookInARow) {
         EXPECT_EQ(look(), R"({"fails": 0})");
         EXPECT_EQ(calls() + log(), RESTARTED + ACTING);
     }
+}
+
+TEST_F(Watchdog, ActsWhileTheDiskCantBeWritten) {
+    ASSERT_EQ(::mount("disk", data.path.c_str(), "tmpfs", MS_RDONLY, ""), 0);
+    for (int i = 0; i < 3; i++) EXPECT_EQ(look(), "missing");
+    EXPECT_EQ(calls() + log(), ASKED + ASKED + RESTARTED + ACTING);
+    EXPECT_EQ(look(), "missing");
+    ASSERT_EQ(::umount(data.path.c_str()), 0);
+    EXPECT_EQ(look(), R"({"fails": 2})");
+    EXPECT_EQ(look(), R"({"fails": 0})");
 }
 
 TEST_F(Watchdog, CountsOnFromWhateverTheStateFileHolds) {

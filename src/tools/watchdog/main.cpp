@@ -1,6 +1,7 @@
 // One look at the panel's service, every minute. The third failed look in a row acts: an update
 // that isn't finished yet is taken back, otherwise the service is restarted.
 #include <fcntl.h>
+#include <unistd.h>
 
 #include <cmath>
 #include <cstdlib>
@@ -18,6 +19,9 @@ namespace {
 
 constexpr int GRACE_FAILS = 3;
 
+// In memory: holds the state while the panel's disk can't be written, or no count would reach three.
+constexpr const char* SPARE_STATE = "/run/zarn-watchdog.json";
+
 // Null for a file that is missing or broken.
 json load(const std::string& file) {
     try {
@@ -30,10 +34,12 @@ json load(const std::string& file) {
 
 // In place, for which even a full disk has room, and without a word when it fails: the service
 // still has to be looked after.
-void save(const std::string& file, const json& value) {
+bool save(const std::string& file, const json& value) {
     try {
         write_all(open_file(file, O_WRONLY | O_CREAT | O_TRUNC, 0666).get(), dump_json(value));
+        return true;
     } catch (const OsError&) {
+        return false;
     }
 }
 
@@ -50,12 +56,16 @@ int check() {
     const std::string state_file = join_path(data, "watchdog_state.json");
     const std::string marker_file = join_path(data, "update_pending.json");
 
-    json state = load(state_file);
+    json state = load(SPARE_STATE);
+    if (!state.is_object()) state = load(state_file);
     if (!state.is_object()) state = json_object();
     json& fails = state.get_object()["fails"];
     const auto count = [&](const json& number) {
         fails = number;
-        save(state_file, state);
+        if (save(state_file, state))
+            ::unlink(SPARE_STATE);
+        else
+            save(SPARE_STATE, state);
     };
 
     if (healthy()) {
