@@ -159,8 +159,7 @@ Removed remove_tree(const std::string& real_path,
     try {
         parent.emplace(parent_path(real_path));
     } catch (const OsError& error) {
-        if (!is_missing(error)) throw;
-        return {};
+        return {is_missing(error) ? 0 : error.code};
     }
     return parent->remove_tree(base_name(real_path), may_go);
 }

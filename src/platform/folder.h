@@ -15,6 +15,8 @@
 //
 // See publish.h for files that arrive or move there, and tree.h for what goes through all of it.
 // Functions of files.h take text: they are for places in which nobody but root can write.
+//
+// list() and remove_tree() are in tree.cpp, beside the other walks; all else is in folder.cpp.
 #pragma once
 
 #include <functional>
@@ -47,7 +49,7 @@ class Folder {
   public:
     // A path as real_path() gave it: an OsError with ELOOP where a link has appeared on it since.
     explicit Folder(const std::string& real_path);
-    explicit Folder(Fd folder) : fd_(std::move(folder)) {}
+    explicit Folder(Fd folder) : fd_(std::move(folder)) {}  // one that is open already
 
     // Each `path` below is a name in this folder, or "a/b/c" below it. What leads elsewhere is an
     // OsError (ELOOP for a link, EXDEV for ".." or "/"), and so is a missing folder on the way.
@@ -58,9 +60,8 @@ class Folder {
     std::optional<struct stat> status(const std::string& path) const;
     std::vector<Entry> list() const;  // unsorted, without "." and ".."
 
-    bool make(const std::string& path, mode_t mode = 0755) const;  // false: the name is taken
-    void give(const std::string& path,
-              const Ownership& owner) const;  // no link, and not its target
+    bool make(const std::string& path, mode_t mode = 0755) const;      // false: the name is taken
+    void give(const std::string& path, const Ownership& owner) const;  // a link is refused
     // A whole file in the place of what has the name: under a hidden name first, flushed, renamed.
     void replace(const std::string& path, std::string_view text, mode_t mode = 0644) const;
     void replace(const std::string& path, const std::function<void(int file)>& write,

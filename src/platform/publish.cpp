@@ -9,6 +9,7 @@
 #include <csignal>
 #include <cstring>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <utility>
@@ -466,20 +467,19 @@ bool move_to(const std::string& real_path, const std::string& target) {
 }
 
 void remove_cut_copies() {
-    const Folder notes = spool_folder();
+    const auto notes = std::make_shared<const Folder>(spool_folder());
     std::vector<std::string> left;
-    for (const Entry& entry : notes.list())
+    for (const Entry& entry : notes->list())
         if (entry.type == DT_LNK && is_hidden_name(entry.name)) left.push_back(entry.name);
     if (left.empty()) return;
-    start_thread("left-over copies", [left] {
-        const Folder notes = spool_folder();
+    start_thread("left-over copies", [notes, left] {
         for (const std::string& note : left) try {
                 char copy[PATH_MAX] = {};
-                check(int(::readlinkat(notes.fd(), note.c_str(), copy, sizeof copy - 1)), note);
+                check(int(::readlinkat(notes->fd(), note.c_str(), copy, sizeof copy - 1)), note);
                 if (base_name(copy) != note) continue;
                 // Where there is none its disk may be away: the note waits for it.
                 const Folder place(parent_path(copy));
-                if (place.status(note) && place.remove_tree(note)) notes.remove(note);
+                if (place.status(note) && place.remove_tree(note)) notes->remove(note);
             } catch (const OsError& error) {
                 log_warning("a left-over copy stays: %s", error);
             }

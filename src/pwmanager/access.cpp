@@ -1,5 +1,7 @@
 #include "pwmanager/access.h"
 
+#include "platform/log.h"
+
 namespace zarn::pwmanager {
 namespace {
 
@@ -37,10 +39,15 @@ std::optional<Account> pw_cred_for_owner(const std::string& owner) {
     return db([&](Db& d) { return account_of(d, owner); });
 }
 
+void change_if_possible(const std::function<void(Db&)>& change) try {
+    db(change);
+} catch (const DbError& error) {
+    log_warning("pw devices not saved: %s", error);
+}
+
 void pw_prune_dead_devices(const std::string& name) {
-    db([&](Db& d) {
+    change_if_possible([&](Db& d) {
         const auto account = account_in(d, name);
-        // Looks first: the pages that ask for this must open on a disk that can't be written.
         if (account && d.one("SELECT 1 FROM pw_devices WHERE username = ? AND epoch <> ?", name,
                              account->epoch))
             d.run("DELETE FROM pw_devices WHERE username = ? AND epoch <> ?", name, account->epoch);

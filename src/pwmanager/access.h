@@ -14,6 +14,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -38,6 +39,10 @@ std::optional<Account> account_in(Db& d, const std::string& name);
 std::optional<Account> account_of(Db& d, const std::string& owner);
 
 std::optional<int64_t> revision_in(Db& d, const std::string& name);  // nothing without a vault
+
+// For what tidies up or is nice to know: a disk that can't be written must not keep people from
+// their passwords.
+void change_if_possible(const std::function<void(Db&)>& change);
 
 void pw_prune_dead_devices(const std::string& name);
 void delete_all_of(

@@ -70,13 +70,13 @@ std::string server_address() {
                   host::public_dl_port());
 }
 
-json_array devices_of(const std::string& account) {
-    pw_prune_dead_devices(account);
+json_array devices_of(const Account& account) {
+    pw_prune_dead_devices(account.name);
     json_array devices;
     db([&](Db& d) {
         for (const Row& row : d.all("SELECT id, label, created, last_seen, last_ip FROM pw_devices "
-                                    "WHERE username = ? ORDER BY created DESC",
-                                    account)) {
+                                    "WHERE username = ? AND epoch = ? ORDER BY created DESC",
+                                    account.name, account.epoch)) {
             json_object device = row.as_object();
             const double seen = row["last_seen"].real();
             device["seen"] = seen ? local_time(seen, "%Y-%m-%d %H:%M").value_or("—") : "—";
@@ -174,7 +174,7 @@ Response pw_manager() {
                       {"totp_on", second_factor},
                       {"totp_secret", pending},
                       {"totp_qr", pending.empty() ? "" : qr_svg(totp_uri(pending))},
-                      {"devices", account ? devices_of(account->name) : json_array()},
+                      {"devices", account ? devices_of(*account) : json_array()},
                       {"has_vault", account && has_vault(account->name)},
                       {"server_hint", server_address()},
                       {"public_on", host::public_dl_enabled()},

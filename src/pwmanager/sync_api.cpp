@@ -57,31 +57,22 @@ std::string hash_of_token() {
     return token.empty() ? "" : hex(sha256(token));
 }
 
-// For the list of browsers alone: a full disk must not keep people from their passwords.
-void note_visit(const std::string& hash) try {
-    db([&](Db& d) {
-        d.run("UPDATE pw_devices SET last_seen = ?, last_ip = ? WHERE token_hash = ?", now(),
-              web::client_ip(), hash);
-    });
-} catch (const DbError& error) {
-    log_warning("pw device visit not saved: %s", error);
-}
-
 std::optional<Account> account_of_token() {
     const std::string hash = hash_of_token();
     if (hash.empty()) return {};
-    const auto account = db([&](Db& d) -> std::optional<Account> {
-        const auto device =
-            d.one("SELECT username, epoch FROM pw_devices WHERE token_hash = ?", hash);
-        if (!device) return {};
-        auto account = account_in(d, (*device)["username"].text());
-        if (!account || (*device)["epoch"].integer(-1) != account->epoch) {
-            d.run("DELETE FROM pw_devices WHERE token_hash = ?", hash);
-            return {};
-        }
-        return account;
+    const auto device = db([&](Db& d) {
+        return d.one("SELECT username, epoch FROM pw_devices WHERE token_hash = ?", hash);
     });
-    if (account) note_visit(hash);
+    if (!device) return {};
+    auto account = pw_cred_get((*device)["username"].text());
+    if (account && (*device)["epoch"].integer(-1) != account->epoch) account.reset();
+    change_if_possible([&](Db& d) {
+        if (account)
+            d.run("UPDATE pw_devices SET last_seen = ?, last_ip = ? WHERE token_hash = ?", now(),
+                  web::client_ip(), hash);
+        else
+            d.run("DELETE FROM pw_devices WHERE token_hash = ?", hash);
+    });
     return account;
 }
 
@@ -226,8 +217,8 @@ Response pw_devices() {
     json_array devices;
     db([&](Db& d) {
         for (const Row& row : d.all("SELECT id, label, created, last_seen, last_ip FROM pw_devices "
-                                    "WHERE username = ? ORDER BY created",
-                                    caller.name))
+                                    "WHERE username = ? AND epoch = ? ORDER BY created",
+                                    caller.name, caller.epoch))
             devices.push_back(row.as_object());
     });
     return json_response({{"ok", true}, {"devices", devices}});

@@ -161,7 +161,12 @@ void hand_over(const Owners& owners, const std::string& path) {
 }
 
 void take_from(const std::set<uid_t>& users, const Owners& owners, const std::string& path) {
-    settle(owners, path, &users);
+    try {
+        settle(owners, path, &users);
+    } catch (const OsError& error) {  // they are gone from there: nobody can take that back
+        log_warning("could not take %s from its former owner: %s", valid_utf8(path),
+                    error.reason());
+    }
 }
 
 }  // namespace zarn::storage

@@ -111,5 +111,27 @@ TEST_F(Admin, NothingLeadsOutOfTheStorageThroughASwappedLink) {
     }
 }
 
+TEST_F(Admin, AnAccountWhoseHomeLiesBehindALinkByNowMovesAndGoes) {
+    const testing::TempFolder outside;
+    add(alice, "web");
+    for (const char* name : {"moving", "going", "purged"}) {
+        add(alice, name, std::string("web/a/") + name);
+        make_folders(outside / name);
+    }
+    const std::string before = state_of(outside.path);
+    ASSERT_EQ(::rename(at("alice/web/a").c_str(), at("alice/web/b").c_str()), 0);
+    ASSERT_EQ(::symlink(outside.path.c_str(), at("alice/web/a").c_str()), 0);
+
+    EXPECT_EQ(alice.said(alice.post("/users/edit?username=moving",
+                                    {{"folder_select", "__new__"}, {"new_folder", "moved"}})),
+              "Account 'moving' updated (folder).");
+    EXPECT_EQ(alice.said(alice.post("/users/delete", {{"username", "going"}})),
+              "Account 'going' deleted. Its folder and data were kept.");
+    EXPECT_EQ(
+        alice.said(alice.post("/users/delete", {{"username", "purged"}, {"purge", "1"}})),
+        "Account 'purged' deleted. (folder removal failed: Too many levels of symbolic links)");
+    EXPECT_EQ(state_of(outside.path), before);
+}
+
 }  // namespace
 }  // namespace zarn::admin

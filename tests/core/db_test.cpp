@@ -9,6 +9,7 @@
 
 #include "platform/clock.h"
 #include "platform/errors.h"
+#include "platform/process.h"
 #include "platform/text.h"
 
 namespace zarn {
@@ -185,6 +186,22 @@ TEST_F(Database, CanBeReadOnADiskThatCantBeWritten) {
     db([](Db& d) { d.run("DELETE FROM login_log"); });
     EXPECT_EQ(count("login_log"), 0);
     EXPECT_EQ(::umount(disk), 0);
+}
+
+TEST_F(Database, CanBeReadOnADiskThatItsErrorsHaveClosed) {
+    const std::string &disk = DATA_DIR, image = disk + ".image";
+    std::ofstream(image).close();
+    fs::resize_file(image, 16 << 20);
+    ASSERT_TRUE(run({"/dev/shm/host/real/mkfs.ext4", "-q", image}).ok());
+    ASSERT_TRUE(run({"mount", "-o", "loop,errors=remount-ro", image, disk}).ok());
+    init_db();
+    db([](Db& d) { d.run("INSERT INTO login_log(user) VALUES('alice')"); });
+    ASSERT_TRUE(run({"mount", "-o", "remount,abort", disk}).ok());
+    init_db();
+    EXPECT_EQ(count("login_log"), 1);
+    EXPECT_THROW(db([](Db& d) { d.run("DELETE FROM login_log"); }), DbError);
+    EXPECT_EQ(::umount(disk.c_str()), 0);
+    fs::remove(image);
 }
 
 TEST_F(Database, ValuesComeBackAsTheyWere) {

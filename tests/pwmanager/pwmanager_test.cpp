@@ -9,6 +9,7 @@
 
 #include "core/db.h"
 #include "platform/clock.h"
+#include "platform/crypto.h"
 #include "platform/files.h"
 #include "platform/process.h"
 #include "platform/text.h"
@@ -267,6 +268,9 @@ TEST_F(PasswordManager, GivesTheVaultWhateverTheDiskRefuses) {
     create(alice, "alice");
     const std::string token = token_of("alice");
     ASSERT_EQ(put(token, "QUJD", 0).status, 200);
+    const std::string ended = token_of("alice");  // by a new password, and not yet forgotten
+    d.run("UPDATE pw_devices SET epoch = -1 WHERE token_hash = ?", hex(sha256(ended)));
+    d.commit();
     panel.kill();
     ASSERT_TRUE(shell(R"(cp -a "$0" "$0.old" && mount -t tmpfs -o size=4m full "$0")"
                       R"( && cp -a "$0.old/." "$0")"));
@@ -279,7 +283,10 @@ TEST_F(PasswordManager, GivesTheVaultWhateverTheDiskRefuses) {
     ASSERT_TRUE(shell(R"(mount -o remount,ro "$0")"));
     panel.start();
     EXPECT_EQ(api("GET", "vault", token).as_json().at("blob"), "QUJD");
-    EXPECT_EQ(api("GET", "devices", token).status, 200);
+    EXPECT_EQ(api("GET", "vault", ended).status, 401);
+    const Reply browsers = api("GET", "devices", token);
+    ASSERT_EQ(browsers.status, 200);
+    EXPECT_EQ(browsers.as_json().at("devices").as_array().size(), 1u);
     EXPECT_EQ(alice.get("/passwords").status, 200);
     panel.kill();
     EXPECT_TRUE(shell(R"(umount "$0")"));
