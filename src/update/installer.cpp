@@ -22,6 +22,8 @@
 namespace zarn::update {
 namespace {
 
+using namespace std::chrono_literals;
+
 constexpr size_t ERROR_SHOWN = 300;
 
 std::mutex progress_lock;
@@ -38,6 +40,14 @@ void set_update(const char* state, const std::string& step, int pct) {
         now.step = step;
         now.pct = pct;
         now.error.clear();
+    });
+}
+
+void tell_failure(const std::string& reason) {
+    report([&](Progress& now) {
+        now.state = "error";
+        now.step = "Update failed";
+        now.error = cut(reason, ERROR_SHOWN);
     });
 }
 
@@ -72,22 +82,33 @@ void remember_try() {
     }
 }
 
+// What is installed and waits for the restart of the service. Until then nothing else is: the
+// program that still runs has to stay the one to go back to.
+std::string waiting;
+
 void restart_service() {
     ::sleep(1);  // the page learns of it first
     std::string reason;
     for (const char* program : {"/bin/systemctl", "systemctl"}) {
         try {
-            const RunResult result = run({program, "restart", "quenlo"});
+            const RunResult result = run({program, "restart", "quenlo"}, {.timeout = 60s});
             if (result.ok()) return;
             reason = trim(result.err);
-        } catch (const OsError& error) {
+        } catch (const std::exception& error) {
             reason = error.what();
         }
     }
     log_warning("self-update: could not restart service: %s", reason);
+    tell_failure(format("v%s is installed, but the service doesn't restart: %s", waiting, reason));
+}
+
+void begin_restart() {
+    set_update("restarting", "Restarting service…", 96);
+    start_thread("restart", restart_service);
 }
 
 void install_newest() {
+    if (!waiting.empty()) return begin_restart();
     if (UPDATE_DISABLED) throw ValueError("updates disabled on this box");
     const Manifest newest = newest_release();
     const std::string& version = newest.version;
@@ -110,9 +131,9 @@ void install_newest() {
     set_update("applying", format("Installing v%s…", version), 88);
     remember_try();  // the watchdog may take it back
     install_release(staging_folder(), version);
-    set_update("restarting", "Restarting service…", 96);
+    waiting = version;
     log_warning("self-update applied v%s -> v%s; restarting", APP_VERSION, version);
-    start_thread("restart", restart_service);
+    begin_restart();
 }
 
 void install_or_tell() {
@@ -122,11 +143,7 @@ void install_or_tell() {
         log_warning("self-update failed: %s", error);
         remember_try();
         remove_tree(staging_folder());
-        report([&](Progress& now) {
-            now.state = "error";
-            now.step = "Update failed";
-            now.error = cut(error.what(), ERROR_SHOWN);
-        });
+        tell_failure(error.what());
     }
 }
 

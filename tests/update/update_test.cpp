@@ -253,7 +253,9 @@ TEST_F(Updates, InstallWholeOrNotAtAll) {
     ASSERT_EQ(::mount(program.c_str(), program.c_str(), "", MS_BIND, ""), 0);
     fails();  // nothing can take the place of a mounted disk
     ASSERT_EQ(::umount(program.c_str()), 0);
-
+    make_folders(folder / "answers");
+    replace_file(folder / "answers/systemctl", "#!/bin/sh\necho it is masked >&2\nexit 1", 0755);
+    ::setenv("ZARN_ANSWERS", (folder / "answers").c_str(), 1);
     make_folders(program + ".bak/of/an/earlier/update");
     make_folders(program + ".new/of/a/cut/one");
     std::atomic<bool> missing = false;
@@ -277,6 +279,17 @@ TEST_F(Updates, InstallWholeOrNotAtAll) {
     feed.announce("2.57", good);
     do_self_update();  // waits for its restart: nothing more happens here
     EXPECT_EQ(update_progress().target, "2.56");
+
+    // The program that still runs is the one to go back to, however often somebody tries again.
+    for (int tries = 0; tries < 2; tries++) {
+        const double end = steady_now() + 20;
+        while (update_progress().state == "restarting" && steady_now() < end) ::usleep(20'000);
+        EXPECT_EQ(update_progress().error,
+                  "v2.56 is installed, but the service doesn't restart: it is masked");
+        do_self_update();
+        EXPECT_EQ(update_progress().state, "restarting");
+        EXPECT_EQ(read_file(INSTALL_DIR + ".bak/zarnstorage"), "2.55");
+    }
 }
 
 // Wherever the power goes: a whole program is in place, and a new one can be taken back.
