@@ -74,6 +74,9 @@ TenantDeletion delete_tenant(const std::string& name, bool purge) {
         result.refusal = "somebody else has just deleted the one before.";
     else if (purge && storage::is_away(join_path(STORAGE_ROOT, name)))
         result.refusal = "its disk is missing. Connect it, or delete the tenant and keep the data.";
+    else if (purge && is_on_read_only_disk(join_path(STORAGE_ROOT, name)))
+        result.refusal =
+            "its disk can only be read. Mend it, or delete the tenant and keep the data.";
     if (!result.refusal.empty()) return result;
 
     std::optional<web::NoSignIn> no_sign_in;

@@ -1,9 +1,7 @@
 #include "core/db.h"
 
-#include <fcntl.h>
 #include <sqlite3.h>
 
-#include <cerrno>
 #include <cmath>
 #include <utility>
 
@@ -24,13 +22,6 @@ namespace {
             if (const char* file = sqlite3_db_filename(handle, "main"))
                 text += std::string(": ") + file;
     throw DbError(code, text);
-}
-
-// The rights don't always tell: a disk that its own errors have closed may still grant them. The
-// folder is asked, as opening the file itself would end SQLite's locks on it.
-bool is_on_read_only_disk(const std::string& file) {
-    const std::string folder = parent_path(file);
-    return !Fd(::open(c_path(folder), O_TMPFILE | O_WRONLY | O_CLOEXEC, 0600)) && errno == EROFS;
 }
 
 // A statement at rest holds no lock and no value.
@@ -157,7 +148,7 @@ Db::Db(const std::string& file) {
     // On a disk that can only be read, as a failing one often ends, connections can't meet at all.
     // This says that nobody writes. It comes to that only where nothing waits in the write-ahead
     // log: the file is complete.
-    if (result == SQLITE_CANTOPEN && is_on_read_only_disk(file)) {
+    if (result == SQLITE_CANTOPEN && is_on_read_only_disk(parent_path(file))) {
         sqlite3_close(std::exchange(handle_, nullptr));
         open("file:" + percent_encode(file) + "?immutable=1");
         return;

@@ -3,6 +3,7 @@
 #include <dirent.h>
 
 #include <algorithm>
+#include <functional>
 #include <future>
 
 #include "core/settings.h"
@@ -50,6 +51,28 @@ bool valid_timezone(const std::string& name) {
            TZ_AREAS.contains(name.substr(0, slash)) && is_file(join_path(ZONEINFO_DIR, name));
 }
 
+// The setting says what the host does, also when one of them can't be changed.
+void change_host(Setting setting, const json& value, const std::function<void()>& work) {
+    const json former = CONFIG.get(setting);
+    set_and_save({{setting, value}});
+    try {
+        work();
+    } catch (...) {
+        set_and_save({{setting, former}});
+        throw;
+    }
+}
+
+// False when it refuses, or hangs.
+bool timedatectl_sets(const std::string& zone) {
+    try {
+        return run({"timedatectl", "set-timezone", zone}, {.timeout = seconds(10)}).ok();
+    } catch (const TimeoutError& error) {
+        log_warning("time zone: %s", error);
+        return false;
+    }
+}
+
 }  // namespace
 
 const std::map<std::string, std::vector<std::string>>& tz_list() {
@@ -68,16 +91,15 @@ std::string current_timezone() {
 
 void set_system_timezone(const std::string& name) {
     if (!valid_timezone(name)) throw ValueError(t("tz_invalid"));
-    try {
-        if (!run({"timedatectl", "set-timezone", name}, {.timeout = seconds(30)}).ok()) {
+    change_host("timezone", json(name), [&] {
+        try {
+            if (timedatectl_sets(name)) return;
             replace_link(LOCALTIME, join_path(ZONEINFO_DIR, name));
             replace_file(TIMEZONE, name + "\n");
+        } catch (const std::runtime_error& error) {
+            throw ValueError(format("%s (%s)", t("tz_invalid"), error));
         }
-    } catch (const std::runtime_error& error) {
-        throw ValueError(format("%s (%s)", t("tz_invalid"), error));
-    }
-    CONFIG.set("timezone", json(name));
-    save_config();
+    });
 }
 
 NtpStatus ntp_status() {
@@ -121,16 +143,16 @@ void set_ntp_servers(const std::vector<std::string>& hosts) {
         "# Managed by ZarnStorage — edit under Settings > Time & date.\n"
         "# One NTP source per line ('servers' expands DNS pools).\n";
     for (const std::string& host : hosts) text += "servers " + host + "\n";
-    try {
-        make_folders(parent_path(NTP_CONF));
-        if (exists(NTP_CONF)) replace_file(std::string(NTP_CONF) + ".bak", read_file(NTP_CONF));
-        replace_file(NTP_CONF, text);
-    } catch (const OsError& error) {
-        throw ValueError(format("Could not write %s: %s", NTP_CONF, error));
-    }
+    change_host("ntp_servers", json_array(hosts.begin(), hosts.end()), [&] {
+        try {
+            make_folders(parent_path(NTP_CONF));
+            if (exists(NTP_CONF)) replace_file(std::string(NTP_CONF) + ".bak", read_file(NTP_CONF));
+            replace_file(NTP_CONF, text);
+        } catch (const OsError& error) {
+            throw ValueError(format("Could not write %s: %s", NTP_CONF, error));
+        }
+    });
     // They count from here on, at the latest from the next start.
-    CONFIG.set("ntp_servers", json_array(hosts.begin(), hosts.end()));
-    save_config();
     std::string failure;
     try {
         const auto restart = run({"systemctl", "restart", "openntpd"}, {.timeout = seconds(30)});

@@ -235,9 +235,9 @@ std::string fw_apply_with_deadman(const List& entries, const std::string& client
     List list = entries;
     const auto own = fw_normalize(client);
     if (own && std::find(list.begin(), list.end(), *own) == list.end()) list.push_back(*own);
-    const Rules rules = allow_only(list);
 
     std::lock_guard guard(state().lock);
+    const Rules rules = allow_only(list);
     auto& pending = state().pending;
     Rules before = pending ? pending->before : rules_in_force();
     // Without them the new list would stay for IPv6 when it goes back.
@@ -312,10 +312,11 @@ void fw_forget_saved() {
 }
 
 void fw_reapply_persist() {
-    if (!CONFIG.on("fw_enabled")) return;
     std::lock_guard guard(state().lock);
+    // Also the first list of all: it was made for the settings of before.
     if (state().pending)
         throw ValueError("a firewall change is awaiting confirmation — confirm or cancel it first");
+    if (!CONFIG.on("fw_enabled")) return;
     const Rules before = rules_in_force();
     if (le_renewal_active()) throw ValueError(BUSY);
     try {

@@ -96,8 +96,8 @@ void apply() {
             "panel.");
     if (public_dl_enabled())
         install_site(control);
-    else if (remove_file(PUBLIC_DL_CONF))
-        apache_bind(public_dl_port(), false);
+    else if (remove_file(PUBLIC_DL_CONF) && !apache_bind(public_dl_port(), false))
+        throw ValueError(format("Apache did not stop listening on port %d.", public_dl_port()));
     fw_reapply_persist();
 }
 

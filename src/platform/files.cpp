@@ -222,6 +222,9 @@ bool exists(const std::string& path) {
 bool is_folder(const std::string& path) {
     return is_type(path, S_IFDIR);
 }
+bool is_on_read_only_disk(const std::string& folder) {
+    return !Fd(::open(c_path(folder), O_TMPFILE | O_WRONLY | O_CLOEXEC, 0600)) && errno == EROFS;
+}
 bool is_file(const std::string& path) {
     return is_type(path, S_IFREG);
 }

@@ -23,8 +23,7 @@ void save_download_links() {
     const double hours = parse_real(sent("hours")).value_or(0);
     if (hours != HOURS->within(hours))
         throw ValueError(format("%s: %g–%g.", t("dl_settings_hours"), HOURS->least, HOURS->most));
-    CONFIG.set(HOURS, shown_number(hours));
-    save_config();
+    set_and_save({{HOURS, shown_number(hours)}});
     flash(t("dl_settings_saved"));
 }
 
@@ -51,11 +50,7 @@ void save_public_port() {
 void save_upload_links() {
     const double hours = sent_number("upload_link_hours");
     const bool on = ticked("upload_links_enable");
-    CONFIG.update([&](json_object& all) {
-        all["upload_links_enabled"] = on;
-        all["upload_link_hours"] = shown_number(hours);
-    });
-    save_config();
+    set_and_save({{"upload_links_enabled", on}, {"upload_link_hours", shown_number(hours)}});
     flash(format("Upload links %s (default %s h).", on ? "ENABLED" : "disabled",
                  dump_json(files::upload_link_hours_default())));
 
@@ -79,13 +74,7 @@ void save_public_address() {
         const auto parts = parse_url(address);
         if (!parts || parts->scheme != "https") throw ValueError(t("pub_bad"));
     }
-    CONFIG.update([&](json_object& all) {
-        if (address.empty())
-            remove_member(all, "public_url");
-        else
-            all["public_url"] = json(address);
-    });
-    save_config();
+    set_and_save({{"public_url", address.empty() ? json() : json(address)}});
     flash(t("pub_saved"));
 }
 

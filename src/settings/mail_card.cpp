@@ -19,17 +19,15 @@ json_object mail_values() {
 
 void save_mail_server() {
     const Values& form = request().form();
-    CONFIG.update([&](json_object& all) {
-        std::string pass = form.get("pass");
-        if (pass.empty()) pass = text_of(member(all["smtp"], "pass"));  // the page doesn't know it
-        all["smtp"] = json_object{{"host", sent("host")},
-                                  {"port", sent("port")},
-                                  {"security", form.get("security", "starttls")},
-                                  {"user", sent("user")},
-                                  {"from", sent("from")},
-                                  {"pass", pass}};
-    });
-    save_config();
+    std::string pass = form.get("pass");
+    if (pass.empty())
+        pass = text_of(member(CONFIG.get("smtp"), "pass"));  // the page doesn't know it
+    set_and_save({{"smtp", json_object{{"host", sent("host")},
+                                       {"port", sent("port")},
+                                       {"security", form.get("security", "starttls")},
+                                       {"user", sent("user")},
+                                       {"from", sent("from")},
+                                       {"pass", pass}}}});
     flash("Mail settings saved.");
 }
 

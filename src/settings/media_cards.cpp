@@ -12,8 +12,7 @@ json_object cast_values() {
 }
 
 void save_cast() {
-    CONFIG.set("cast_app_id", json(sent("cast_app_id")));
-    save_config();
+    set_and_save({{"cast_app_id", json(sent("cast_app_id"))}});
     flash("Cast settings saved.");
 }
 
@@ -23,8 +22,7 @@ json_object streaming_values() {
 
 void save_streaming() {
     const bool on = ticked("streaming_enable");
-    CONFIG.set("streaming_enabled", on);
-    save_config();
+    set_and_save({{"streaming_enabled", on}});
     flash(t(on ? "stream_feat_on" : "stream_feat_off"));
 }
 

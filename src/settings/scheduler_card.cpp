@@ -28,11 +28,6 @@ constexpr Limit LIMITS[] = {
     {"job_runs_keep", "sch_lim_runs", "sch_lim_runs_note", "ra", "rb"},
 };
 
-void set(Setting setting, bool on) {
-    CONFIG.set(setting, on);
-    save_config();
-}
-
 std::string out_of_bounds() {
     std::vector<std::pair<std::string_view, std::string>> bounds;
     for (const Limit& limit : LIMITS) {
@@ -64,31 +59,28 @@ void save_scheduler() {
         // Before the switch: what was due while it was off must not start now.
         scheduler::skip_missed_runs();
     }
-    set("scheduler_enabled", on);
+    set_and_save({{"scheduler_enabled", on}});
     log_warning("scheduler %s by %s", on ? "ENABLED" : "DISABLED", session().text("user"));
     flash(t(on ? "sch_feat_on" : "sch_feat_off"));
 }
 
 void save_jobs_net() {
     const bool blocked = ticked("jobs_net_block");
-    set("jobs_net_blocked", blocked);
+    set_and_save({{"jobs_net_blocked", blocked}});
     log_warning("scheduler: internet for all scripts %s by %s",
                 blocked ? "BLOCKED" : "left to each user", session().text("user"));
     flash(t(blocked ? "sch_net_blocked_msg" : "sch_net_allowed_msg"));
 }
 
 void save_job_limits() {
-    json_object limits;
+    std::vector<SettingValue> limits;
     for (const Limit& limit : LIMITS) {
         const auto value = parse_int(sent(limit.setting->key));
         if (!value || double(*value) != limit.setting->within(double(*value)))
             return flash(out_of_bounds(), "err");
-        limits[limit.setting->key] = *value;
+        limits.push_back({limit.setting, *value});
     }
-    CONFIG.update([&](json_object& all) {
-        for (const auto& [key, value] : limits) all[key] = value;
-    });
-    save_config();
+    set_and_save(limits);
     const scheduler::Limits now = scheduler::job_limits();
     scheduler::trim_job_runs(now.runs_keep);
     log_warning("scheduler limits set by %s: %ds/%dMB/%d%%, keep %d runs", session().text("user"),

@@ -59,10 +59,12 @@ void refuse_while_in_use(const std::vector<const FtpAccount*>& accounts, bool bu
     }
 }
 
-// What an account has on a disk that is away would stay its number's, and somebody else gets that one
-// day.
-void refuse_while_away(const FtpAccount& account) {
+// What an account has on a disk that is away, or can only be read, would stay its number's, and
+// somebody else gets that one day.
+void refuse_without_disk(const FtpAccount& account) {
     if (is_away(account.real_home)) throw AccountError(At::user, "its disk is missing");
+    if (is_on_read_only_disk(account.real_home))
+        throw AccountError(At::user, "its disk can only be read");
 }
 
 // --- Unix users ---
@@ -265,7 +267,7 @@ void AccountChanges::create(const std::string& name, const std::string& password
 
 void AccountChanges::move(const FtpAccount& account, const std::string& path) {
     refuse_while_in_use({&account});
-    refuse_while_away(account);
+    refuse_without_disk(account);
     const Home home = prepare_home(path, account.name);
     const std::string group = acct_group(account.name);
     const RunResult result = account_tool({"usermod", "-d", path, "-g", home.group, account.name});
@@ -295,7 +297,7 @@ void AccountChanges::remove(const std::vector<std::string>& names,
     for (const std::string& name : names)
         if (const FtpAccount* account = owners.account(name); account && account->has_unix_user)
             accounts.push_back(account);
-    for (const FtpAccount* account : accounts) refuse_while_away(*account);
+    for (const FtpAccount* account : accounts) refuse_without_disk(*account);
     refuse_while_in_use(accounts, bool(end_jobs));
     if (end_jobs) end_jobs();
 

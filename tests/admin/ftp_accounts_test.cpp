@@ -263,6 +263,15 @@ TEST_F(Admin, OnAReadOnlyDiskEverythingStaysAndSaysWhy) {
                   "/tenants/add",
                   {{"username", "carl"}, {"password", PASSWORD}, {"email", "carl@example.com"}})),
               "Could not create folder: Read-only file system");
+    // The next account would get his number, and his backups with it.
+    for (const char* purge : {"0", "1"})
+        EXPECT_EQ(
+            alice.said(alice.post("/users/delete", {{"username", "laptop"}, {"purge", purge}})),
+            "Account 'laptop' could not be deleted: its disk can only be read");
+    EXPECT_EQ(admin.said(admin.post("/tenants/delete", {{"username", "alice"}, {"purge", "1"}})),
+              "Tenant 'alice' was not deleted, its data is still there: its disk can only be read. "
+              "Mend it, or delete the tenant and keep the data.");
+    EXPECT_NE(entry("laptop"), "");
     run({"umount", panel.storage});
 }
 

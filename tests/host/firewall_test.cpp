@@ -240,6 +240,16 @@ TEST_F(Firewall, ThePublicPortIsOpenToStrangersWhileItIsOn) {
     fw_restore_on_boot();
     EXPECT_EQ(guests(PUBLIC_PORT), EVERYBODY);
 
+    // Also while the first list of all waits: confirmed, it would keep them out.
+    fw_disable();
+    CONFIG.set("public_dl_enabled", false);
+    const std::string first = fw_apply_with_deadman({"10.9.0.2/32"}, "fd09::2");
+    CONFIG.set("public_dl_enabled", true);
+    EXPECT_THROW(fw_reapply_persist(), ValueError);
+    ASSERT_TRUE(fw_confirm(first));
+    fw_reapply_persist();
+    EXPECT_EQ(guests(PUBLIC_PORT), EVERYBODY);
+
     replace_file(LE_INFLIGHT, "");
     CONFIG.set("public_dl_enabled", false);
     EXPECT_THROW(fw_reapply_persist(), ValueError) << "port 80 is open right now";

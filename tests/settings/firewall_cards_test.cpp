@@ -149,6 +149,12 @@ TEST(PublicPortCard, RefusesPortsOfTheBoxAndGoesBackWhenApacheDoesntFollow) {
               "Could not apply the public link port: Apache did not start listening on port 8602.");
     EXPECT_NE(read_file(site).find("Listen 8600\n"), std::string::npos);
     EXPECT_EQ(member(panel.settings(), "public_dl_port"), 8600);
+    const std::string follows = read_file(panel.data + "/../answers/systemctl");
+    panel.answer("systemctl", "exit 1");
+    EXPECT_EQ(save("", "x"),
+              "Could not apply the public link port: Apache did not stop listening on port 8600.");
+    EXPECT_EQ(member(panel.settings(), "public_dl_enabled"), true) << "strangers still get in";
+    panel.answer("systemctl", follows);
     EXPECT_EQ(save("", "x"), "Public link port disabled on :8600.");
     EXPECT_FALSE(exists(site));
     EXPECT_EQ(admin.said(admin.post("/settings", links)), "Upload links ENABLED (default 24 h).");

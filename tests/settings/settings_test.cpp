@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 
 #include "accounts/passwords.h"
@@ -268,6 +269,59 @@ TEST(Settings, TheFtpChoiceIsWhatTheServiceWillStartWith) {
               "Could not read /etc/vsftpd.conf: No such file or directory");
     EXPECT_EQ(saved(panel, "allow_plain_ftp"), true);
     replace_file(VSFTPD_CONF, before);
+}
+
+TEST(Settings, WhatCantBeSavedIsntInForceEither) {
+    const std::string ftp = exists(VSFTPD_CONF) ? read_file(VSFTPD_CONF) : "";
+    replace_file(VSFTPD_CONF, "force_local_logins_ssl=YES\nforce_local_data_ssl=YES\n");
+    Panel panel({{"logging_enabled", true},
+                 {"quota_vault_notice", {"alice"}},
+                 {"web_users", {{"alice", Panel::user("alice", "tenant")}}}});
+    Client admin = panel.signed_in("admin");
+    EXPECT_EQ(save(admin, {{"form", "cast"}, {"cast_app_id", "X"}}), "Cast settings saved.");
+    const std::string before = dump_json(panel.settings()), data = panel.data,
+                      service = read_file(VSFTPD_CONF), zone = host::current_timezone();
+    ASSERT_EQ(mount(data.c_str(), data.c_str(), "", MS_BIND, ""), 0);
+    ASSERT_EQ(mount("", data.c_str(), "", MS_REMOUNT | MS_BIND | MS_RDONLY, ""), 0);
+    for (const Values& form : std::vector<Values>{
+             {{"form", "session_timeout"}, {"session_timeout_min", "7"}},
+             {{"form", "letsencrypt"}, {"domain", "box.example"}, {"email", "a@b.example"}},
+             {{"form", "ftptls"}, {"allow_plain_ftp", "on"}},
+             {{"form", "smtp"}, {"host", "mail.example"}},
+             {{"form", "cast"}, {"cast_app_id", "Y"}},
+             {{"form", "dllink"}, {"hours", "3"}},
+             {{"form", "streaming_feat"}, {"streaming_enable", "on"}},
+             {{"form", "public_dl"}, {"public_dl_enable", "on"}, {"public_dl_port", "8600"}},
+             {{"form", "upload_links"}, {"upload_links_enable", "on"}},
+             {{"form", "scheduler_feat"}, {"scheduler_enable", "on"}},
+             {{"form", "jobs_net"}, {"jobs_net_block", "on"}},
+             {{"form", "job_limits"},
+              {"job_timeout_s", "100"},
+              {"job_mem_mb", "200"},
+              {"job_cpu_pct", "50"},
+              {"job_runs_keep", "20"}},
+             {{"form", "logging"}},
+             {{"form", "publicurl"}, {"public_url", "https://new.example"}},
+             {{"form", "quotagrace"}, {"quota_grace_days", "9"}},
+             {{"form", "timezone"}, {"timezone", "Europe/Bucharest"}},
+             {{"form", "firewall"}}})
+        EXPECT_EQ(save(admin, form), "status 500") << form.get("form");
+    ASSERT_EQ(umount2(data.c_str(), MNT_DETACH), 0);
+    EXPECT_EQ(read_file(VSFTPD_CONF), service);
+    EXPECT_EQ(host::current_timezone(), zone);
+    // Saves all that the panel believes.
+    EXPECT_EQ(save(admin, {{"form", "cast"}, {"cast_app_id", "X"}}), "Cast settings saved.");
+    EXPECT_EQ(dump_json(panel.settings()), before);
+    replace_file(VSFTPD_CONF, ftp);
+}
+
+TEST(Settings, ATimeZoneIsSetThoughItsToolHangs) {
+    Panel panel;
+    Client admin = panel.signed_in("admin");
+    panel.answer("timedatectl", "sleep 60");
+    EXPECT_EQ(save(admin, {{"form", "timezone"}, {"timezone", "Europe/Bucharest"}}),
+              "Timezone updated to Europe/Bucharest.");
+    EXPECT_EQ(host::current_timezone(), "Europe/Bucharest");
 }
 
 }  // namespace
