@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <ctime>
 #include <mutex>
@@ -98,14 +99,20 @@ std::string renew_cron_text() {
 }
 
 // Stands while port 80 may be open for a validation.
+std::atomic<bool> asking = false;  // the mark's age says nothing where the clock was set
+
 struct Mark {
     Mark() {
+        asking = true;
         try {
             replace_file(LE_INFLIGHT, std::to_string(int64_t(now())));
         } catch (const OsError&) {
         }
     }
-    ~Mark() { ::unlink(LE_INFLIGHT.c_str()); }
+    ~Mark() {
+        ::unlink(LE_INFLIGHT.c_str());
+        asking = false;
+    }
     Mark(const Mark&) = delete;
 };
 
@@ -201,6 +208,7 @@ json cert_info() {
 }
 
 bool le_renewal_active() {
+    if (asking) return true;
     const auto mark = stat_of(LE_INFLIGHT);
     return mark && std::abs(now() - double(mark->st_mtime)) < LE_INFLIGHT_MAX;
 }

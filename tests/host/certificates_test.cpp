@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <sys/mount.h>
 
+#include <thread>
+
 #include "core/db.h"
 #include "core/settings.h"
 #include "platform/files.h"
@@ -158,6 +160,17 @@ TEST_F(Certificates, ARequestFromTheFutureIsOver) {
     run({"touch", "-d", "tomorrow", LE_INFLIGHT});
     EXPECT_FALSE(le_renewal_active());
     remove_file(LE_INFLIGHT);
+
+    // One that this panel makes isn't over before its end, whatever the clock says meanwhile.
+    issue("box.example");
+    certbot("touch -d '2 days ago' '" + LE_INFLIGHT + "'; touch '" + folder_ / "asked" +
+            "'; while [ ! -e '" + folder_ / "answer" + "' ]; do sleep 0.05; done");
+    std::thread request([] { request_le_cert("box.example", "a@b.example"); });
+    while (!exists(folder_ / "asked")) std::this_thread::yield();
+    EXPECT_TRUE(le_renewal_active());
+    replace_file(folder_ / "answer", "");
+    request.join();
+    EXPECT_FALSE(le_renewal_active());
 }
 
 TEST_F(Certificates, KeepTheirKeyWhenTheDiskIsFull) {
