@@ -9,6 +9,7 @@
 #include "core/show.h"
 #include "core/texts.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/router.h"
 #include "storage/datastores.h"
 #include "storage/folders.h"

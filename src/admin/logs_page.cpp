@@ -11,6 +11,7 @@
 #include "platform/log.h"
 #include "platform/router.h"
 #include "platform/text.h"
+#include "web/forms.h"
 #include "web/guards.h"
 #include "web/pages.h"
 
@@ -74,12 +75,16 @@ Response logs_page() {
 
 Response logs_purge() {
     if (!accounts::is_admin()) fail(403);
-    // Emptied in place: the log is open, and goes on at the new end.
-    Fd(::open(APP_LOG_FILE.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644));
-    for (int number = 1; number <= 9; number++) ::unlink(rotated(number).c_str());
+    const std::string here = url_for("logs_page");
+    try {
+        // Emptied in place: the log is open, and goes on at the new end.
+        open_file(APP_LOG_FILE, O_WRONLY | O_CREAT | O_TRUNC);
+        for (int number = 1; number <= 9; number++) remove_file(rotated(number));
+    } catch (const OsError& error) {
+        return web::back(here, fill(t("logs_not_purged"), {{"why", error.reason()}}));
+    }
     log_info("logs purged by %s", session().text("user"));
-    flash(t("logs_purged"));
-    return redirect(url_for("logs_page"));
+    return web::back(here, t("logs_purged"), "ok");
 }
 
 }  // namespace zarn::admin

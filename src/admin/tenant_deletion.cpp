@@ -10,10 +10,12 @@
 #include "files/upload_links.h"
 #include "media/cast.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/log.h"
 #include "platform/text.h"
 #include "pwmanager/access.h"
 #include "scheduler/jobs.h"
+#include "scheduler/running.h"
 #include "storage/datastores.h"
 #include "storage/ftp_accounts.h"
 #include "storage/ownership.h"
@@ -85,6 +87,7 @@ TenantDeletion delete_tenant(const std::string& name, bool purge) {
     TenantDeletion result;
     std::optional<storage::AccountChanges> changes(std::in_place);
     std::optional<NoSignIn> no_sign_in;
+    std::optional<scheduler::NoRuns> no_runs;
     std::set<uid_t> former;
     std::vector<std::string> accounts;
     const storage::Owners owners;
@@ -99,13 +102,14 @@ TenantDeletion delete_tenant(const std::string& name, bool purge) {
         // accounts.
         changes->remove(accounts, [&] {
             no_sign_in.emplace(name);
-            result.jobs = scheduler::delete_all_of(name);
+            no_runs.emplace(name);
         });
     } catch (const storage::AccountError& error) {
         result.in_use = error.what();
         return result;
     }
     result.accounts = int(accounts.size());
+    result.jobs = scheduler::delete_all_of(name);
     if (result.jobs) log_info("tenant %r deleted: removed %d scheduler job(s)", name, result.jobs);
     std::optional<storage::ClosedFolder> closed;
     if (purge) closed.emplace(join_path(STORAGE_ROOT, name));

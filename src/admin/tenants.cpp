@@ -231,11 +231,11 @@ Response tenant_delete() {
     if (!accounts::is_tenant(name)) return to_list("Unknown tenant.");
     const bool purge = request().form().get("purge") == "1";
     const TenantDeletion result = delete_tenant(name, purge);
+    if (!result.in_use.empty())
+        return to_list("Tenant '" + name +
+                       "' was not deleted, its data is still there: " + result.in_use);
     const std::string jobs =
         result.jobs ? format(" %d scheduled job(s) removed.", result.jobs) : "";
-    if (!result.in_use.empty())
-        return to_list("Tenant '" + name + "' was not deleted, its data is still there: " +
-                       result.in_use + (jobs.empty() ? "" : "." + jobs));
     if (!purge)
         return to_list(
             "Tenant '" + name +

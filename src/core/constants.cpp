@@ -6,6 +6,7 @@
 
 #include "platform/errors.h"
 #include "platform/files.h"
+#include "platform/publish.h"
 #include "platform/text.h"
 
 namespace zarn {

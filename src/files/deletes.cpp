@@ -62,8 +62,10 @@ std::string refusal(const std::string& folder) {
 // Both tell how much room they make: pages show it at once and needn't count what stays.
 
 bool remove_one(const std::string& file) {
-    const auto status = lstat_of(file);
-    if (!status || !remove_file(file)) return false;
+    const Folder folder(parent_path(file));
+    const std::string name = base_name(file);
+    const auto status = folder.status(name);
+    if (!status || !S_ISREG(status->st_mode) || !folder.remove(name)) return false;
     storage::count_removed(file, {uint64_t(status->st_size), 1});
     return true;
 }
@@ -90,7 +92,7 @@ bool remove_entry(const storage::Owners& owners, const std::string& token) {
         if (!status) return false;
         if (S_ISDIR(status->st_mode))
             return storage::folder_move_block(owners, path).empty() && remove_all(path);
-        return S_ISREG(status->st_mode) && remove_one(path);
+        return remove_one(path);
     } catch (const ValueError&) {
         return false;
     } catch (const OsError&) {

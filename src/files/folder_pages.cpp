@@ -6,6 +6,7 @@
 #include "files/job_paths.h"
 #include "platform/files.h"
 #include "platform/log.h"
+#include "platform/publish.h"
 #include "platform/router.h"
 #include "storage/datastores.h"
 #include "storage/folders.h"
@@ -123,7 +124,7 @@ struct Selection {
         if (storage::is_datastore_path(target) || is_private_place(target)) return false;
         if (S_ISDIR(mode)) return take_folder(path, target);
         if (!S_ISREG(mode)) return false;
-        const std::string name = publish(path, destination, base_name(path));
+        const std::string name = move_into(path, Folder(destination));
         storage::count_moved(path, join_path(destination, name));
         settle(owners, join_path(destination, name));
         return true;

@@ -59,8 +59,8 @@ std::string admit_or_remove(const UploadLink& link, const std::string& folder,
                             const ReceivedFile& file) {
     const auto remove = [&] {
         try {
-            const std::string path = join_path(folder, file.filename);
-            if (remove_file(path)) storage::count_removed(path, {uint64_t(file.size), 1});
+            if (Folder(folder).remove(file.filename))
+                storage::count_removed(join_path(folder, file.filename), {uint64_t(file.size), 1});
         } catch (const OsError& error) {
             log_warning("upload-link %s: a refused file stays: %s", link.id.substr(0, 12), error);
         }

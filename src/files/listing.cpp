@@ -13,6 +13,7 @@
 #include "media/tokens.h"
 #include "platform/clock.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/router.h"
 #include "platform/text.h"
 #include "storage/owners.h"

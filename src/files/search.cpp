@@ -9,6 +9,7 @@
 #include "core/show.h"
 #include "files/listing.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/text.h"
 #include "storage/path_tokens.h"
 #include "storage/vault_names.h"

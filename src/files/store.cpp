@@ -12,7 +12,7 @@ Stored store(Spool spool, const Place& place) {
     const uint64_t size = spool.size;
     const storage::Owners owners;
     Published published =
-        publish(std::move(spool), place.folder, place.name,
+        publish(std::move(spool), Folder(place.folder), place.name,
                 ownership_of(owners, join_path(place.folder, place.name), storage::Kind::file));
     storage::count_stored(place.folder, size);
     return {published.name, owners.owning_account(place.folder), published.owner_error};

@@ -5,7 +5,7 @@
 
 #include <string>
 
-#include "platform/files.h"
+#include "platform/publish.h"
 
 namespace zarn::files {
 

@@ -69,7 +69,7 @@ std::string fetch_into_folder(const std::string& url) {
     if (!is_folder(folder)) throw ValueError("Target folder does not exist.");
 
     storage::Reservation room = storage::room_for(session().text("user"));
-    Spool spool = new_spool(folder);
+    Spool spool = new_spool(Folder(folder));
     const std::string name = fetch_file(*address, [&](std::string_view piece) {
         if (!room.reserve(spool.size + piece.size())) throw ValueError(t("quota_exceeded"));
         spool.write(piece);

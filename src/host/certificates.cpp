@@ -15,6 +15,7 @@
 #include "host/packet_filter.h"
 #include "platform/clock.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/log.h"
 #include "platform/process.h"
 #include "platform/text.h"

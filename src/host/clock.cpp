@@ -14,6 +14,7 @@
 #include "platform/process.h"
 #include "platform/sntp.h"
 #include "platform/text.h"
+#include "platform/tree.h"
 
 namespace zarn::host {
 namespace {

@@ -11,9 +11,12 @@
 #include "host/fstab.h"
 #include "host/privileged.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/log.h"
 #include "platform/text.h"
 #include "storage/datastores.h"
+#include "storage/owners.h"
+#include "storage/paths.h"
 
 namespace zarn::host {
 namespace {
@@ -32,10 +35,13 @@ std::string said(const RunResult& result, size_t characters) {
 std::string next_datastore_name() {
     std::set<int64_t> taken;
     auto take = [&](const std::string& name) {
-        if (storage::is_datastore_name(name)) taken.insert(*parse_int(name.substr(9)));
+        if (storage::is_datastore_name(name)) taken.insert(parse_int(name.substr(9)).value_or(0));
     };
     for (const auto& store : storage::configured_datastores()) take(store.name);
     for (const Entry& entry : list_folder(STORAGE_ROOT)) take(entry.name);
+    // Of one that was detached: they would find what others put on the new drive.
+    const storage::Owners owners;
+    for (const auto& account : owners.accounts()) take(storage::top_of(account.real_home));
     int64_t number = 1;
     while (taken.contains(number)) number++;
     return format("datastore%d", number);
@@ -81,16 +87,13 @@ void drop_mount_point(const std::string& mount) {
 bool mount_datastore(const std::string& uuid, const std::string& mount) {
     make_folders(mount);
     const bool guarded = guard(mount);
-    const auto mounted =
-        disk_priv({"mount", "-o", DS_MOUNT_OPTS, "UUID=" + uuid, mount}, "", seconds(60));
-    if (!mounted.ok()) {
-        drop_mount_point(mount);
-        throw ValueError("Could not mount the new drive: " + said(mounted, 180));
-    }
     try {
+        const auto mounted =
+            disk_priv({"mount", "-o", DS_MOUNT_OPTS, "UUID=" + uuid, mount}, "", seconds(60));
+        if (!mounted.ok()) throw ValueError("Could not mount the new drive: " + said(mounted, 180));
         fstab_add(uuid, mount);
     } catch (...) {
-        disk_priv({"umount", mount}, "", seconds(30));
+        disk_priv({"umount", mount}, "", seconds(30));  // also when its mount came too late
         drop_mount_point(mount);
         throw;
     }
@@ -141,7 +144,10 @@ Disk free_disk(const std::string& device, const std::string& id) {
     throw ValueError("Drive not found.");
 }
 
-std::string detach(const std::string& name) {
+std::string detach(const std::string& name, const std::string& spec) {
+    for (const auto& store : storage::configured_datastores())
+        if (store.name == name && !spec.empty() && store.spec != spec)
+            throw ValueError(format("%s is another drive by now. Look at it again.", name));
     const std::string mount = join_path(STORAGE_ROOT, name);
     fstab_read();  // before the drive is touched
     if (is_mounted(mount)) {
@@ -186,10 +192,10 @@ std::string add_datastore(const std::string& device, const std::string& id) {
     });
 }
 
-std::string remove_datastore(const std::string& name) {
+std::string remove_datastore(const std::string& name, const std::string& spec) {
     return alone("remove", [&] {
         if (!storage::is_datastore_name(name)) throw ValueError("Invalid datastore name.");
-        return detach(name);
+        return detach(name, spec);
     });
 }
 

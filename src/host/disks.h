@@ -34,7 +34,8 @@ bool datastores_enabled();
 //
 // Erases a drive and mounts it as the next datastore. With `id` only if it is still that one.
 std::string add_datastore(const std::string& device, const std::string& id = "");
-std::string remove_datastore(const std::string& name);  // its data stays
+// Its data stays. With `spec`, as the host's table has it, only if it is still that drive.
+std::string remove_datastore(const std::string& name, const std::string& spec = "");
 void mount_returned_disks();  // those that the host should have mounted by itself
 // Guards the mount points of missing drives, so that nothing is written to the system's own disk.
 void reconcile_datastores_boot();

@@ -73,6 +73,7 @@ Response disks() {
         stores.push_back(
             {{"name", store.name},
              {"mount", store.mount},
+             {"spec", store.spec},
              {"device", store.device.empty() ? store.spec : store.device},
              {"online", store.online},
              {"there", unmounted.contains(store.mount)},
@@ -100,7 +101,7 @@ Response disks_add() {
 
 Response disks_remove() {
     administrators_only();
-    return back_with([] { return remove_datastore(sent("name")); });
+    return back_with([] { return remove_datastore(sent("name"), sent("spec")); });
 }
 
 }  // namespace zarn::host

@@ -5,6 +5,7 @@
 #include "core/show.h"
 #include "media/kinds.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/text.h"
 #include "storage/paths.h"
 

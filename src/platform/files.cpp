@@ -7,6 +7,8 @@
 #include <unordered_map>
 #include <utility>
 
+#include "platform/folder.h"
+
 namespace zarn {
 namespace {
 
@@ -16,11 +18,58 @@ std::string current_folder() {
     return buffer;
 }
 
-std::optional<std::string> link_target(const std::string& path) {
-    char buffer[PATH_MAX];
-    auto size = ::readlink(path.c_str(), buffer, sizeof buffer);
-    if (size < 0) return {};
-    return std::string(buffer, size_t(size));
+// Reads the links of one folder after the other, each from the one before: looked up by its whole
+// path, a link 900 folders deep costs as much as 900 links.
+class LinkReader {
+  public:
+    // Nothing for what is no link, and below what isn't there.
+    std::optional<std::string> target(const std::string& folder, const std::string& name) {
+        char text[PATH_MAX];
+        const auto size =
+            enter(folder) ? ::readlinkat(fd_.get(), name.c_str(), text, PATH_MAX) : -1;
+        if (size < 0) return {};
+        return std::string(text, size_t(size));
+    }
+
+  private:
+    bool enter(const std::string& folder) {
+        if (folder == folder_) return true;
+        if (!closed_.empty() && is_within(folder, closed_)) return false;
+        const bool below = fd_ && parent_path(folder) == folder_;
+        const bool above = fd_ && parent_path(folder_) == folder;
+        const std::string step = below ? base_name(folder) : above ? ".." : folder;
+        Fd next(::openat(below || above ? fd_.get() : AT_FDCWD, step.c_str(),
+                         O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+        // A link that isn't seen would lead out of what confines a path.
+        if (!next && (errno == EMFILE || errno == ENFILE || errno == ENOMEM)) throw_errno(folder);
+        if (!next) {
+            closed_ = folder;
+            return false;
+        }
+        folder_ = folder;
+        fd_ = std::move(next);
+        return true;
+    }
+
+    std::string folder_, closed_;
+    Fd fd_;
+};
+
+// Most paths are real ones already, or lack but their last name: that takes one look.
+bool is_real(const std::string& path) {
+    for (size_t at = 0; at < path.size();) {
+        const size_t end = std::min(path.find('/', at + 1), path.size());
+        const std::string_view part = std::string_view(path).substr(at, end - at);
+        if (!part.starts_with('/') || part == "/" || part == "/." || part == "/..") return false;
+        at = end;
+    }
+    try {
+        const Fd folder = open_real(parent_path(path), O_PATH | O_DIRECTORY);
+        char link;
+        return ::readlinkat(folder.get(), base_name(path).c_str(), &link, 1) < 0;
+    } catch (const OsError&) {
+        return false;
+    }
 }
 
 std::optional<struct stat> status_of(const std::string& path, int flags) {
@@ -29,6 +78,11 @@ std::optional<struct stat> status_of(const std::string& path, int flags) {
     // A name that is too long, or a link that leads back into itself, names nothing either.
     if (errno == ENOENT || errno == ENOTDIR || errno == ELOOP || errno == ENAMETOOLONG) return {};
     throw_errno(path);
+}
+
+bool is_link(const std::string& path) {
+    char target;
+    return ::readlink(c_path(path), &target, 1) >= 0;
 }
 
 bool is_type(const std::string& path, mode_t type) {
@@ -83,6 +137,7 @@ std::string real_path(const std::string& path) {
     c_path(path);
     // Every part costs as much as the whole: a form can hold a path that would take hours.
     if (path.size() > 4 * PATH_MAX) throw ValueError("a path can't be that long");
+    if (is_real(path)) return path;
     // What is still to be walked, the next part last. An empty part tells that the link in `link`
     // has been followed to its end.
     struct Part {
@@ -100,6 +155,7 @@ std::string real_path(const std::string& path) {
     // Where each link leads; nothing while it is being followed. So a link that leads back into
     // itself stands for itself, and links that multiply are followed once.
     std::unordered_map<std::string, std::optional<std::string>> links;
+    LinkReader reader;
 
     add(path);
     std::string resolved = path.starts_with('/') ? "" : current_folder();
@@ -118,7 +174,7 @@ std::string real_path(const std::string& path) {
         std::string next = resolved + "/" + part.name;
         if (auto known = links.find(next); known != links.end()) {
             resolved = known->second.value_or(next);
-        } else if (auto target = link_target(next)) {
+        } else if (auto target = reader.target(resolved.empty() ? "/" : resolved, part.name)) {
             links[next] = std::nullopt;
             ahead.push_back({"", next});
             add(*target);
@@ -137,7 +193,7 @@ std::vector<std::string> real_paths(const std::vector<std::string>& paths) {
     for (const std::string& path : paths) {
         const std::string name = base_name(path), parent = parent_path(path);
         const bool is_plain = path.starts_with('/') && !name.empty() && name != "." && name != "..";
-        if (!is_plain || link_target(c_path(path))) {
+        if (!is_plain || is_link(path)) {
             result.push_back(real_path(path));
             continue;
         }
@@ -214,16 +270,69 @@ void make_folders(const std::string& path) {
     if (is_folder(path)) return;
     if (path.size() >= PATH_MAX) throw OsError(ENAMETOOLONG, path);
     if (const std::string parent = parent_path(path); !parent.empty()) make_folders(parent);
-    if (::mkdir(Held(path).path.c_str(), 0777) == 0) return;
+    if (path.ends_with('/')) return;
+    const bool made = Folder(parent_path(path)).make(base_name(path));
     // Somebody else may have made it meanwhile.
-    int error = errno;
-    if (!is_folder(path)) throw OsError(error, path);
+    if (!made && !is_folder(path)) throw OsError(EEXIST, path);
 }
 
 bool remove_file(const std::string& path) {
-    if (::unlink(Held(path).path.c_str()) == 0) return true;
-    if (errno != ENOENT) throw_errno(path);
-    return false;
+    try {
+        const Folder folder(parent_path(path));
+        if (::unlinkat(folder.fd(), base_name(path).c_str(), 0) != 0) throw_errno(path);
+        return true;
+    } catch (const OsError& error) {
+        if (error.code != ENOENT && error.code != ENOTDIR) throw;
+        return false;
+    }
+}
+
+std::string path_of(const Fd& file) {
+    return "/proc/self/fd/" + std::to_string(file.get());
+}
+
+namespace {
+
+// Links on the way are the system's own.
+Folder folder_of(const std::string& path) {
+    const std::string parent = parent_path(path);
+    return Folder(open_file(parent.empty() ? "." : parent, O_PATH | O_DIRECTORY));
+}
+
+}  // namespace
+
+void replace_file(const std::string& path, std::string_view text, std::optional<mode_t> mode) {
+    replace_file(
+        path, [&](int file) { write_all(file, text); }, mode);
+}
+
+void replace_file(const std::string& path, const std::function<void(int file)>& write,
+                  std::optional<mode_t> mode) {
+    const auto old = lstat_of(path);
+    const bool keeps = old && S_ISREG(old->st_mode);
+    const auto write_as_before = [&](int file) {
+        write(file);
+        if (keeps && ::fchown(file, old->st_uid, old->st_gid) != 0) throw_errno(path);
+    };
+    folder_of(path).replace(base_name(path), write_as_before,
+                            mode.value_or(keeps ? old->st_mode & 07777 : 0644));
+}
+
+void replace_link(const std::string& path, const std::string& target) {
+    const Folder folder = folder_of(path);
+    const std::string hidden = hidden_name();
+    if (::symlinkat(c_path(target), folder.fd(), hidden.c_str()) != 0) throw_errno(path);
+    try {
+        folder.rename_over(hidden, base_name(path));
+    } catch (...) {
+        folder.remove(hidden);
+        throw;
+    }
+    folder.flush();
+}
+
+void flush_disk(const std::string& folder) {
+    if (::syncfs(open_file(folder, O_RDONLY | O_DIRECTORY).get()) != 0) throw_errno(folder);
 }
 
 }  // namespace zarn

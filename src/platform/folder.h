@@ -13,8 +13,8 @@
 //     const Fd log = run.open("log", O_WRONLY | O_CREAT | O_EXCL);
 //     home.remove_tree("run-7");
 //
-// Functions that take text (open_file, replace_file, make_folders, remove_file...) are for places in
-// which nobody but root can write: /etc, the settings, the program's own folder.
+// See publish.h for files that arrive or move there, and tree.h for what goes through all of it.
+// Functions of files.h take text: they are for places in which nobody but root can write.
 #pragma once
 
 #include <functional>
@@ -26,17 +26,36 @@
 
 namespace zarn {
 
+struct Ownership {
+    uid_t user = 0;
+    gid_t group = 0;
+    mode_t mode = 0644;
+};
+
+struct Entry {
+    std::string name;
+    unsigned char type;  // DT_DIR, DT_REG, DT_LNK, ...; never DT_UNKNOWN
+};
+
+struct Removed {
+    int error = 0;  // why something stayed
+    operator bool() const { return error == 0; }
+    std::string reason() const { return OsError(error).reason(); }
+};
+
 class Folder {
   public:
     // A path as real_path() gave it: an OsError with ELOOP where a link has appeared on it since.
     explicit Folder(const std::string& real_path);
+    explicit Folder(Fd folder) : fd_(std::move(folder)) {}
 
     // Each `path` below is a name in this folder, or "a/b/c" below it. What leads elsewhere is an
     // OsError (ELOOP for a link, EXDEV for ".." or "/"), and so is a missing folder on the way.
     Folder below(const std::string& path) const;
     // Opens or makes a file. Say O_NONBLOCK for what may be a pipe: it would wait for ever.
     Fd open(const std::string& path, int flags, mode_t mode = 0600) const;
-    std::optional<struct stat> status(const std::string& path) const;  // the entry itself
+    // Of the entry itself, "." for this folder; nothing when there is none.
+    std::optional<struct stat> status(const std::string& path) const;
     std::vector<Entry> list() const;  // unsorted, without "." and ".."
 
     bool make(const std::string& path, mode_t mode = 0755) const;  // false: the name is taken
@@ -46,22 +65,32 @@ class Folder {
     void replace(const std::string& path, std::string_view text, mode_t mode = 0644) const;
     void replace(const std::string& path, const std::function<void(int file)>& write,
                  mode_t mode = 0644) const;
-    // The same for what takes long to arrive: it has no name until it is whole.
-    Spool new_spool() const;
-    void publish(const Spool& spool, const std::string& name, mode_t mode = 0644) const;
     void rename_over(const std::string& path, const std::string& target) const;  // replaces a file
     bool remove(const std::string& path) const;  // a file, a link, an empty folder; false: none
-    // With all it holds, as the other remove_tree().
+    // A file, or a folder with all it holds. Links aren't followed, and disks mounted in there are
+    // left alone. What `may_go` refuses stays, and so do the folders that hold it.
     Removed remove_tree(const std::string& path,
                         const std::function<bool(const struct stat&)>& may_go = {}) const;
+    void flush() const;  // its names are on the disk after this
 
     // Leads here, wherever the folder is now: for calls and programs that only know text.
     std::string path() const { return path_of(fd_); }
-    int fd() const { return fd_.get(); }  // opened with O_PATH
+    int fd() const { return fd_.get(); }
 
   private:
-    explicit Folder(Fd fd) : fd_(std::move(fd)) {}
     Fd fd_;
 };
+
+void give(const Fd& entry, const Ownership& owner);  // O_PATH will do
+
+// One step with a path as real_path() gave it, through no link either.
+Fd open_real(const std::string& real_path, int flags);
+std::vector<Entry> list_folder(const std::string& real_path);
+Removed remove_tree(const std::string& real_path,
+                    const std::function<bool(const struct stat&)>& may_go = {});
+
+// For what isn't whole yet: ".tmp-5c0b1a77e20f9d34".
+std::string hidden_name();
+bool is_hidden_name(std::string_view name);
 
 }  // namespace zarn

@@ -14,8 +14,8 @@
 #include <variant>
 #include <vector>
 
-#include "platform/files.h"
 #include "platform/json.h"
+#include "platform/publish.h"
 
 namespace zarn {
 

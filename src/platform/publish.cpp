@@ -1,4 +1,3 @@
-// How files get their final name: complete, flushed, and never over something that is there.
 #include <dirent.h>
 #include <fcntl.h>
 #include <sys/sendfile.h>
@@ -11,9 +10,11 @@
 #include <cstring>
 #include <map>
 #include <mutex>
-#include <random>
+#include <optional>
+#include <utility>
 
-#include "platform/files.h"
+#include "platform/publish.h"
+
 #include "platform/log.h"
 #include "platform/text.h"
 #include "platform/threads.h"
@@ -21,67 +22,69 @@
 namespace zarn {
 namespace {
 
-constexpr const char* HIDDEN = ".tmp-";
-
-std::string hidden_path(const std::string& folder) {
-    std::random_device random;
-    return join_path(folder, format("%s%08x%08x", HIDDEN, random(), random()));
-}
-
 void check(int result, const std::string& path) {
     if (result < 0) throw_errno(path);
 }
 
-void flush(int fd, const std::string& path) {
-    // Some file systems can't flush a folder and say so.
-    if (::fsync(fd) != 0 && errno != EINVAL) throw_errno(path);
+// Where a folder is now.
+std::string place_of(const Folder& folder) {
+    char path[PATH_MAX] = {};
+    check(int(::readlink(folder.path().c_str(), path, sizeof path - 1)), "");
+    return path;
 }
 
-void flush_folder(const std::string& path) {
-    flush(open_file(path, O_RDONLY | O_DIRECTORY).get(), path);
+// Whole paths must still lead to what gets its name.
+void check_length(const Folder& folder, const std::string& name) {
+    if (join_path(place_of(folder), name).size() >= PATH_MAX) throw OsError(ENAMETOOLONG, name);
 }
 
-// Where something gets its name: whole paths must still lead to it.
-Fd hold(const std::string& folder, const std::string& name) {
-    if (join_path(folder, name).size() >= PATH_MAX) throw OsError(ENAMETOOLONG, name);
-    return open_real(folder, O_PATH | O_DIRECTORY);
+void flush(const Fd& file, const std::string& name) {
+    if (::fsync(file.get()) != 0 && errno != EINVAL) throw_errno(name);
+}
+
+// Nothing where the file system knows no files without a name.
+Fd open_nameless(const Folder& folder) {
+    return Fd(::openat(folder.fd(), ".", O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));
 }
 
 // --- Names ---
 
 // Renames, but never over something: false when the name is taken.
-bool rename_new(const std::string& from, const std::string& to) {
-    if (::renameat2(AT_FDCWD, c_path(from), AT_FDCWD, c_path(to), RENAME_NOREPLACE) == 0)
-        return true;
+bool rename_new(const Folder& from, const std::string& name, const Folder& to,
+                const std::string& new_name) {
+    const char *old_one = c_path(name), *new_one = c_path(new_name);
+    if (::renameat2(from.fd(), old_one, to.fd(), new_one, RENAME_NOREPLACE) == 0) return true;
     if (errno == EEXIST) return false;
-    if (errno != EINVAL && errno != ENOSYS) throw_errno(base_name(from));
+    if (errno != EINVAL && errno != ENOSYS) throw_errno(name);
 
     // This file system doesn't know the flag. Without it a folder replaces nothing but an empty
     // one, and a file can get its new name as a second one first.
-    auto status = lstat_of(from);
-    bool folder = status && S_ISDIR(status->st_mode);
-    if ((folder ? ::mkdir(to.c_str(), 0700) : ::link(from.c_str(), to.c_str())) == 0) {
-        if ((folder ? ::rename(from.c_str(), to.c_str()) : ::unlink(from.c_str())) == 0)
-            return true;
-        int error = errno;
-        folder ? ::rmdir(to.c_str()) : ::unlink(to.c_str());
-        throw OsError(error, base_name(from));
+    const auto rename = [&] { return ::renameat(from.fd(), old_one, to.fd(), new_one); };
+    const auto status = from.status(name);
+    const bool folder = status && S_ISDIR(status->st_mode);
+    if ((folder ? ::mkdirat(to.fd(), new_one, 0700)
+                : ::linkat(from.fd(), old_one, to.fd(), new_one, 0)) == 0) {
+        if ((folder ? rename() : ::unlinkat(from.fd(), old_one, 0)) == 0) return true;
+        const int error = errno;
+        ::unlinkat(to.fd(), new_one, folder ? AT_REMOVEDIR : 0);
+        throw OsError(error, name);
     }
     if (errno == EEXIST) return false;
-    if (folder) throw_errno(base_name(to));
+    if (folder) throw_errno(new_name);
     // Nor does it know hard links: at least none of our own threads comes in between.
     static std::mutex lock;
     std::lock_guard guard(lock);
-    if (lstat_of(to)) return false;
-    check(::rename(from.c_str(), to.c_str()), base_name(from));
+    if (to.status(new_name)) return false;
+    check(rename(), name);
     return true;
 }
 
 // Gives a nameless file its name: false when the name is taken.
-bool link_new(int fd, const std::string& to) {
-    std::string self = "/proc/self/fd/" + std::to_string(fd);
-    if (::linkat(AT_FDCWD, self.c_str(), AT_FDCWD, c_path(to), AT_SYMLINK_FOLLOW) == 0) return true;
-    if (errno != EEXIST) throw_errno(base_name(to));
+bool link_new(const Fd& file, const Folder& folder, const std::string& name) {
+    if (::linkat(AT_FDCWD, path_of(file).c_str(), folder.fd(), c_path(name), AT_SYMLINK_FOLLOW) ==
+        0)
+        return true;
+    if (errno != EEXIST) throw_errno(name);
     return false;
 }
 
@@ -94,13 +97,13 @@ std::string_view fit(std::string_view stem, size_t rest) {
 
 // Tries "a.txt", "a (1).txt", "a (2).txt" and so on until `take` has got one.
 template <class Take>
-std::string first_free(const std::string& folder, const std::string& name, Take take) {
+std::string first_free(const std::string& name, Take take) {
     if (name.empty() || name == "." || name == ".." || name.find('/') != name.npos)
         throw ValueError("not a file name");
     auto [stem, extension] = split_extension(name);
     if (extension.size() > NAME_MAX / 2) stem = name, extension = "";  // a dot in a long text
     std::string candidate = name;
-    for (int i = 1; !take(join_path(folder, candidate)); i++) {
+    for (int i = 1; !take(candidate); i++) {
         std::string end = " (" + std::to_string(i) + ")" + extension;
         candidate = std::string(fit(stem, end.size())) + end;
     }
@@ -110,10 +113,10 @@ std::string first_free(const std::string& folder, const std::string& name, Take 
 // --- Copies for another disk ---
 
 // Returns why it was refused.
-std::string give_to(int file, const Ownership& owner) {
+std::string give_to(const Fd& file, const Ownership& owner) {
     int error = 0;
-    if (::fchown(file, owner.user, owner.group) != 0) error = errno;
-    if (::fchmod(file, owner.mode) != 0) error = errno;
+    if (::fchown(file.get(), owner.user, owner.group) != 0) error = errno;
+    if (::fchmod(file.get(), owner.mode) != 0) error = errno;
     return error ? OsError(error).what() : "";
 }
 
@@ -171,96 +174,108 @@ void copy_extras(const std::string& from, const std::string& to) {
 // cut leaves behind. On a full disk there may be no room for it, and moving things away helps.
 class CopyNote {
   public:
-    explicit CopyNote(const std::string& copy) : path_(join_path(spool_folder(), base_name(copy))) {
-        const std::string target = join_path(real_path(parent_path(copy)), base_name(copy));
-        if (::symlink(target.c_str(), path_.c_str()) == 0) flush_folder(spool_folder());
+    explicit CopyNote(const std::string& copy) : notes_(spool_folder()), name_(base_name(copy)) {
+        if (::symlinkat(copy.c_str(), notes_.fd(), name_.c_str()) == 0) notes_.flush();
     }
-    ~CopyNote() { ::unlink(path_.c_str()); }
+    ~CopyNote() { ::unlinkat(notes_.fd(), name_.c_str(), 0); }
     CopyNote(const CopyNote&) = delete;
 
   private:
-    std::string path_;
+    const Folder notes_;
+    const std::string name_;
 };
 
+// A new folder that only root can enter. Whoever owns the one around it could have put another in
+// its place by now, in which he can write.
+Folder new_closed_folder(const Folder& place, const std::string& name) {
+    if (!place.make(name, 0700)) throw OsError(EEXIST, name);
+    Folder made = place.below(name);
+    const struct stat status = *made.status(".");
+    if (status.st_uid != ::geteuid() || (status.st_mode & 022) != 0) throw OsError(EPERM, name);
+    return made;
+}
+
 // A copy of a file or a whole folder, below a hidden folder that only root can enter. Others may be
-// changing the source, and could put a link in the place of a folder: both sides are reached from
-// open folders only. What somebody writes to or removes meanwhile isn't in the copy.
+// changing the source, and could put a link in the place of a folder: it is reached from open
+// folders only. What somebody writes to or removes meanwhile isn't in the copy.
 class Copy {
   public:
-    Copy(const std::string& source, const std::string& folder)
-        : source_(source), from_(source), hidden_(hidden_path(folder)), note_(hidden_.path) {
-        check(::mkdir(hidden_.path.c_str(), 0700), folder);
+    Copy(const Folder& from, const std::string& name, const Folder& to)
+        : from_(from),
+          name_(name),
+          to_(to),
+          hidden_(hidden_name()),
+          note_(join_path(place_of(to), hidden_)),
+          target_(new_closed_folder(to, hidden_)) {
         try {
-            target_ = open_file(hidden_.path, O_RDONLY | O_DIRECTORY | O_NOFOLLOW);
             copy_all();
         } catch (...) {
-            remove(hidden_);
+            remove(to_, hidden_);
             throw;
         }
     }
-    ~Copy() { remove(hidden_); }
+    ~Copy() { remove(to_, hidden_); }
     Copy(const Copy&) = delete;
 
-    std::string path() const { return join_path(path_of(target_), base_name(source_)); }
+    const Folder& folder() const { return target_; }  // which holds the copy under its old name
 
     void remove_source() {
         std::sort(marks_.begin(), marks_.end());
         auto copied = [&](const struct stat& status) {
             return std::binary_search(marks_.begin(), marks_.end(), mark_of(status));
         };
-        if (!remove(from_, copied))
+        if (!remove(from_, name_, copied))
             log_warning(
                 "%s was moved to another disk; what changed meanwhile or can't be removed stayed",
-                valid_utf8(source_));
+                valid_utf8(name_));
     }
 
   private:
     // What a disk that fails doesn't let go stays.
-    static bool remove(const Held& entry,
+    static bool remove(const Folder& folder, const std::string& name,
                        const std::function<bool(const struct stat&)>& may_go = {}) try {
-        return remove_tree(entry, may_go);
+        return folder.remove_tree(name, may_go);
     } catch (const OsError&) {
         return false;
     }
 
-    struct Folder {
+    struct Open {
         std::string path;  // from the parent of the source
         struct stat status;
     };
 
     void copy_all() {
-        struct stat own {};
-        check(::fstat(target_.get(), &own), source_);
-        copy_entry(from_.folder, "", base_name(source_));
+        const struct stat own = *target_.status(".");
+        copy_entry(from_, "", name_);
         for (size_t i = 0; i < folders_.size(); i++) {
             auto [path, status] = folders_[i];
             if (status.st_dev == own.st_dev && status.st_ino == own.st_ino)
-                throw OsError(EINVAL, source_);
-            const std::string to = join_path(path_of(target_), path);
-            Fd folder;
+                throw OsError(EINVAL, name_);
+            const std::string to = join_path(target_.path(), path);
+            std::optional<Folder> folder;
             std::vector<Entry> entries;
             try {
-                folder = open_below(from_.folder, path, O_RDONLY | O_DIRECTORY);
-                entries = list_folder(folder);
+                folder = from_.below(path);
+                entries = folder->list();
             } catch (const OsError& error) {
                 if (error.code != ENOENT || i == 0) throw;
                 ::rmdir(to.c_str());
                 continue;
             }
-            for (auto& entry : entries) copy_entry(folder, path, entry.name);
-            keep_attributes(path_of(folder) + "/.", to, status);
+            for (auto& entry : entries) copy_entry(*folder, path, entry.name);
+            keep_attributes(folder->path() + "/.", to, status);
         }
         if (!lost_.empty())
-            log_warning("%s can't keep every owner and mode on its new disk: %s",
-                        valid_utf8(source_), lost_);
-        check(::syncfs(target_.get()), source_);
+            log_warning("%s can't keep every owner and mode on its new disk: %s", valid_utf8(name_),
+                        lost_);
+        check(::syncfs(target_.open(".", O_RDONLY | O_DIRECTORY).get()), name_);
     }
 
-    void copy_entry(const Fd& folder, const std::string& folder_path, const std::string& name) {
-        std::string from = join_path(path_of(folder), name), path = join_path(folder_path, name);
-        std::string to = join_path(path_of(target_), path);
-        auto status = lstat_of(from);
-        if (!status && folder_path.empty()) throw OsError(ENOENT, source_);
+    void copy_entry(const Folder& folder, const std::string& folder_path, const std::string& name) {
+        std::string from = join_path(folder.path(), name), path = join_path(folder_path, name);
+        std::string to = join_path(target_.path(), path);
+        auto status = folder.status(name);
+        if (!status && folder_path.empty()) throw OsError(ENOENT, name_);
         if (!status) return;  // removed meanwhile
         if (S_ISDIR(status->st_mode)) {
             check(::mkdir(to.c_str(), 0700), path);
@@ -293,11 +308,11 @@ class Copy {
     // EBUSY when somebody is writing to it.
     void copy_file(const std::string& from, const std::string& to, const struct stat& status) {
         const Fd in = open_file(from, O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
-        copy_bytes(in.get(), open_file(to, O_WRONLY | O_CREAT | O_EXCL, 0600).get(), source_);
+        copy_bytes(in.get(), open_file(to, O_WRONLY | O_CREAT | O_EXCL, 0600).get(), name_);
         struct stat copied {};
-        check(::fstat(in.get(), &copied), source_);
+        check(::fstat(in.get(), &copied), name_);
         if (mark_of(copied) != mark_of(status) || is_being_written(in.get()))
-            throw OsError(EBUSY, source_);
+            throw OsError(EBUSY, name_);
     }
 
     void keep_attributes(const std::string& from, const std::string& to,
@@ -310,32 +325,35 @@ class Copy {
         ::utimensat(AT_FDCWD, to.c_str(), times, AT_SYMLINK_NOFOLLOW);
     }
 
-    std::string source_;
-    Held from_;
-    Held hidden_;
-    CopyNote note_;
-    Fd target_;  // the hidden folder
-    std::vector<Folder> folders_;
+    const Folder& from_;
+    const std::string name_;
+    const Folder& to_;
+    const std::string hidden_;
+    const CopyNote note_;
+    const Folder target_;  // the hidden folder
+    std::vector<Open> folders_;
     std::vector<uint64_t> marks_;
     std::map<std::pair<dev_t, ino_t>, std::string> linked_;  // files with several names
     std::string lost_;
 };
 
 // The same for a file without a name.
-std::string publish_copy(int file, const std::string& folder, const std::string& name,
+std::string publish_copy(const Fd& file, const Folder& folder, const std::string& name,
                          const Ownership& owner) {
-    Fd copy(::open(c_path(folder), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));
-    std::string hidden = copy ? "" : hidden_path(folder);
-    if (!copy) copy = open_file(hidden, O_RDWR | O_CREAT | O_EXCL, 0600);
+    const std::string hidden = hidden_name();
+    Fd copy = open_nameless(folder);
+    const bool is_nameless = bool(copy);
+    if (!is_nameless) copy = folder.open(hidden, O_RDWR | O_CREAT | O_EXCL);
     try {
-        copy_bytes(file, copy.get(), folder);
-        give_to(copy.get(), owner);
-        flush(copy.get(), folder);
-        return first_free(folder, name, [&](const std::string& path) {
-            return hidden.empty() ? link_new(copy.get(), path) : rename_new(hidden, path);
+        copy_bytes(file.get(), copy.get(), name);
+        give_to(copy, owner);
+        flush(copy, name);
+        return first_free(name, [&](const std::string& free) {
+            return is_nameless ? link_new(copy, folder, free)
+                               : rename_new(folder, hidden, folder, free);
         });
     } catch (...) {
-        if (!hidden.empty()) ::unlink(hidden.c_str());
+        if (!is_nameless) folder.remove(hidden);
         throw;
     }
 }
@@ -344,37 +362,23 @@ std::string the_spool_folder = "/tmp";
 
 }  // namespace
 
-void remove_cut_copies() {
-    std::vector<std::string> notes;
-    for (const Entry& entry : list_folder(spool_folder()))
-        if (entry.type == DT_LNK && entry.name.starts_with(HIDDEN))
-            notes.push_back(join_path(spool_folder(), entry.name));
-    if (notes.empty()) return;
-    start_thread("left-over copies", [notes] {
-        for (const std::string& note : notes) {
-            char copy[PATH_MAX] = {};
-            check(int(::readlink(note.c_str(), copy, sizeof copy - 1)), note);
-            if (base_name(copy) == base_name(note) && remove_tree(Held(copy))) remove_file(note);
-        }
-    });
-}
-
 void set_spool_folder(const std::string& folder) {
     the_spool_folder = folder;
 }
-const std::string& spool_folder() {
+
+Folder spool_folder() {
+    const std::string path = real_path(the_spool_folder);
     // It goes when somebody empties the storage or mounts another disk there.
-    ::mkdir(the_spool_folder.c_str(), 0700);
-    return the_spool_folder;
+    if (!exists(path)) Folder(parent_path(path)).make(base_name(path), 0700);
+    return Folder(path);
 }
 
-Spool new_spool(const std::string& folder) {
-    Spool spool;
-    spool.fd = Fd(::open(c_path(folder), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));
+Spool new_spool(const Folder& folder) {
+    Spool spool{open_nameless(folder)};
     if (spool.fd) return spool;
-    std::string path = hidden_path(folder);
-    spool.fd = open_file(path, O_RDWR | O_CREAT | O_EXCL, 0600);
-    remove_file(path);
+    const std::string hidden = hidden_name();
+    spool.fd = folder.open(hidden, O_RDWR | O_CREAT | O_EXCL);
+    folder.remove(hidden);
     return spool;
 }
 
@@ -383,119 +387,101 @@ void Spool::write(std::string_view bytes) {
     size += bytes.size();
 }
 
-Published publish(Spool spool, const std::string& folder, const std::string& name,
+Published publish(Spool spool, const Folder& folder, const std::string& name,
                   const Ownership& owner) {
-    int file = spool.fd.get();
-    const Fd held = hold(folder, name);
-    const std::string place = path_of(held);
+    check_length(folder, name);
     Published result;
-    result.owner_error = give_to(file, owner);
-    flush(file, folder);
+    result.owner_error = give_to(spool.fd, owner);
+    flush(spool.fd, name);
     try {
-        result.name =
-            first_free(place, name, [&](const std::string& path) { return link_new(file, path); });
+        result.name = first_free(
+            name, [&](const std::string& free) { return link_new(spool.fd, folder, free); });
     } catch (const OsError& error) {
         // From another disk, or a file that can't have a name any more.
         if (error.code != EXDEV && error.code != ENOENT && error.code != EPERM) throw;
-        result.name = publish_copy(file, place, name, owner);
+        result.name = publish_copy(spool.fd, folder, name, owner);
     }
-    flush_folder(place);
+    folder.flush();
     return result;
 }
 
-Published publish_over(Spool spool, const std::string& folder, const std::string& name,
+Published publish_over(Spool spool, const Folder& folder, const std::string& name,
                        const Ownership& owner) {
-    const Fd held = hold(folder, name);
-    const std::string place = path_of(held), target = join_path(place, name);
-    Published result = publish(std::move(spool), folder, hidden_path(""), owner);
-    const std::string hidden = join_path(place, result.name);
+    check_length(folder, name);
+    Published result = publish(std::move(spool), folder, hidden_name(), owner);
+    const std::string hidden = std::exchange(result.name, name);
     try {
-        if (::rename(hidden.c_str(), c_path(target)) == 0)
-            result.name = name;
-        else if (errno == EISDIR)
-            result.name = first_free(
-                place, name, [&](const std::string& path) { return rename_new(hidden, path); });
+        const auto there = folder.status(name);
+        if (there && S_ISDIR(there->st_mode))
+            result.name = first_free(name, [&](const std::string& free) {
+                return rename_new(folder, hidden, folder, free);
+            });
         else
-            throw_errno(name);
+            folder.rename_over(hidden, name);
     } catch (...) {
-        ::unlink(hidden.c_str());
+        folder.remove(hidden);
         throw;
     }
-    flush_folder(place);
+    folder.flush();
     return result;
 }
 
-std::string publish(const std::string& path, const std::string& folder, const std::string& name) {
-    const Fd held = hold(folder, name);
-    const std::string place = path_of(held);
+std::string move_into(const std::string& real_path, const Folder& to) {
+    const Folder from(parent_path(real_path));
+    const std::string name = base_name(real_path);
+    check_length(to, name);
+    const auto take_from = [&](const Folder& folder) {
+        return first_free(
+            name, [&](const std::string& free) { return rename_new(folder, name, to, free); });
+    };
     try {
-        const Held from(path);
-        return first_free(place, name,
-                          [&](const std::string& target) { return rename_new(from.path, target); });
+        return take_from(from);
     } catch (const OsError& error) {
         if (error.code != EXDEV) throw;
     }
-    Copy copy(path, folder);
-    std::string used = first_free(
-        place, name, [&](const std::string& target) { return rename_new(copy.path(), target); });
-    flush_folder(place);
+    Copy copy(from, name, to);
+    const std::string used = take_from(copy.folder());
+    to.flush();
     copy.remove_source();
     return used;
 }
 
-bool move_to(const std::string& path, const std::string& target) {
-    if (target.size() >= PATH_MAX) throw OsError(ENAMETOOLONG, base_name(target));
-    const Held to(target);
+bool move_to(const std::string& real_path, const std::string& target) {
+    const Folder from(parent_path(real_path)), to(parent_path(target));
+    const std::string name = base_name(real_path), new_name = base_name(target);
+    check_length(to, new_name);
     try {
-        return rename_new(Held(path).path, to.path);
+        return rename_new(from, name, to, new_name);
     } catch (const OsError& error) {
         if (error.code != EXDEV) throw;
     }
-    if (lstat_of(to.path)) return false;
-    Copy copy(path, parent_path(target));
-    if (!rename_new(copy.path(), to.path)) return false;
-    flush_folder(path_of(to.folder));
+    if (to.status(new_name)) return false;
+    Copy copy(from, name, to);
+    if (!rename_new(copy.folder(), name, to, new_name)) return false;
+    to.flush();
     copy.remove_source();
     return true;
 }
 
-void flush_disk(const std::string& folder) {
-    check(::syncfs(open_file(folder, O_RDONLY | O_DIRECTORY).get()), folder);
-}
-
-void replace_file(const std::string& path, std::string_view text, std::optional<mode_t> mode) {
-    replace_file(
-        path, [&](int file) { write_all(file, text); }, mode);
-}
-
-void replace_file(const std::string& path, const std::function<void(int file)>& write,
-                  std::optional<mode_t> mode) {
-    auto old = lstat_of(path);
-    bool keeps = old && S_ISREG(old->st_mode);
-    std::string hidden = hidden_path(parent_path(path));
-    Fd file = open_file(hidden, O_WRONLY | O_CREAT | O_EXCL, 0600);
-    try {
-        write(file.get());
-        if (keeps) check(::fchown(file.get(), old->st_uid, old->st_gid), path);
-        check(::fchmod(file.get(), mode.value_or(keeps ? old->st_mode & 07777 : 0644)), path);
-        flush(file.get(), path);
-        check(::rename(hidden.c_str(), path.c_str()), path);
-    } catch (...) {
-        ::unlink(hidden.c_str());
-        throw;
-    }
-    flush_folder(join_path(parent_path(path), "."));
-}
-
-void replace_link(const std::string& path, const std::string& target) {
-    const std::string hidden = hidden_path(parent_path(path));
-    check(::symlink(c_path(target), hidden.c_str()), path);
-    if (::rename(hidden.c_str(), c_path(path)) != 0) {
-        const int error = errno;
-        ::unlink(hidden.c_str());
-        throw OsError(error, path);
-    }
-    flush_folder(join_path(parent_path(path), "."));
+void remove_cut_copies() {
+    const Folder notes = spool_folder();
+    std::vector<std::string> left;
+    for (const Entry& entry : notes.list())
+        if (entry.type == DT_LNK && is_hidden_name(entry.name)) left.push_back(entry.name);
+    if (left.empty()) return;
+    start_thread("left-over copies", [left] {
+        const Folder notes = spool_folder();
+        for (const std::string& note : left) try {
+                char copy[PATH_MAX] = {};
+                check(int(::readlinkat(notes.fd(), note.c_str(), copy, sizeof copy - 1)), note);
+                if (base_name(copy) != note) continue;
+                // Where there is none its disk may be away: the note waits for it.
+                const Folder place(parent_path(copy));
+                if (place.status(note) && place.remove_tree(note)) notes.remove(note);
+            } catch (const OsError& error) {
+                log_warning("a left-over copy stays: %s", error);
+            }
+    });
 }
 
 }  // namespace zarn

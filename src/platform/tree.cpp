@@ -1,6 +1,7 @@
-// Everything that goes through folders. Trees may be deeper than the system's limit on a path, and
-// others may be changing them meanwhile: folders are opened below one that is already open, never
-// through a link, and the stack doesn't grow with the depth.
+// Folders are opened below one that is already open, never through a link, and the stack doesn't grow
+// with the depth.
+#include "platform/tree.h"
+
 #include <dirent.h>
 #include <fcntl.h>
 #include <linux/openat2.h>
@@ -16,8 +17,6 @@
 #include <optional>
 #include <system_error>
 #include <thread>
-
-#include "platform/files.h"
 
 namespace zarn {
 namespace {
@@ -284,45 +283,21 @@ class Measurement {
 
 }  // namespace
 
-Fd open_real(const std::string& path, int flags) {
-    Fd file = try_open(AT_FDCWD, c_path(path), flags);
-    if (!file) throw_errno(path);
-    return file;
-}
-
-std::string path_of(const Fd& file) {
-    return "/proc/self/fd/" + std::to_string(file.get());
-}
-
-Held::Held(const std::string& real_path) {
-    const std::string parent = parent_path(real_path);
-    folder = try_open(AT_FDCWD, parent.empty() ? "." : c_path(parent), O_PATH | O_DIRECTORY);
-    if (!folder && errno != ENOENT && errno != ENOTDIR) throw_errno(real_path);
-    path = join_path(path_of(folder), base_name(real_path));
-    c_path(path);
-}
-
-Fd open_below(const Fd& folder, const std::string& path, int flags) {
-    c_path(path);
-    Fd file = try_open_below(folder.get(), path, flags);
-    if (!file) throw_errno(path);
-    return file;
-}
-
-std::vector<Entry> list_folder(const std::string& path) {
-    return list_folder(open_real(path, O_RDONLY | O_DIRECTORY));
-}
-
-std::vector<Entry> list_folder(const Fd& folder) {
+std::vector<Entry> Folder::list() const {
     std::vector<Entry> entries;
     auto add = [&](std::string_view name, unsigned char type) {
         entries.push_back({std::string(name), type});
     };
-    if (!FolderReader().read(folder.get(), add)) throw_errno();
+    if (!FolderReader().read(open(".", O_RDONLY | O_DIRECTORY).get(), add)) throw_errno();
     return entries;
 }
 
-Removed remove_tree(const Held& entry, const std::function<bool(const struct stat&)>& may_go) {
+Removed Folder::remove_tree(const std::string& path,
+                            const std::function<bool(const struct stat&)>& may_go) const {
+    const auto status = this->status(path);
+    if (!status) return {};
+    if (path.find('/') != path.npos)
+        return below(parent_path(path)).remove_tree(base_name(path), may_go);
     Removed result;
     // The first reason counts. That a folder isn't empty follows from it.
     const auto note = [&](int error) {
@@ -336,20 +311,16 @@ Removed remove_tree(const Held& entry, const std::function<bool(const struct sta
             (::fstatat(folder, name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0 && may_go(status));
         if (goes && ::unlinkat(folder, name.c_str(), 0) != 0) note(errno);
     };
-    const std::string& path = entry.path;
-    auto status = lstat_of(path);
-    if (!status) return {};
     if (!S_ISDIR(status->st_mode)) {
-        remove(AT_FDCWD, path);
-        if (!result.error && lstat_of(path)) result.error = EBUSY;  // it may not go
+        remove(fd(), path);
+        if (!result.error && this->status(path)) result.error = EBUSY;  // it may not go
         return result;
     }
 
     // What is mounted in there belongs to somewhere else.
     constexpr bool EMPTIED = true;
     FolderReader reader;
-    Fd root = or_nothing(::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW));
-    Descent<bool> way(std::move(root), !EMPTIED, RESOLVE_NO_XDEV);
+    Descent<bool> way(try_open_below(fd(), path), !EMPTIED, RESOLVE_NO_XDEV);
     while (way.next()) {
         if (way.note() == EMPTIED) {
             if (::unlinkat(way.open_parent().get(), way.name().c_str(), AT_REMOVEDIR) != 0)
@@ -368,28 +339,41 @@ Removed remove_tree(const Held& entry, const std::function<bool(const struct sta
         for (auto& name : others) remove(folder.get(), name);
     }
     // Whatever stayed keeps its folders in place, up to this one.
-    if (::rmdir(path.c_str()) == 0 || errno == ENOENT) return {};
+    if (::unlinkat(fd(), path.c_str(), AT_REMOVEDIR) == 0 || errno == ENOENT) return {};
     note(errno);
     return result;
 }
 
-void walk_tree(const std::string& root, bool with_status,
-               const std::function<bool(const WalkEntry&)>& visit) {
+namespace {
+
+void walk(Fd root, bool with_status, const std::function<bool(const WalkEntry&)>& visit) {
     FolderReader reader;
-    Descent<int> way(try_open(AT_FDCWD, c_path(root)), 0);
+    Descent<int> way(std::move(root), 0);
     while (way.next()) {
-        Fd folder = way.open();
-        reader.read(folder.get(), [&](std::string_view name, unsigned char type) {
+        const Folder folder(way.open());
+        reader.read(folder.fd(), [&](std::string_view name, unsigned char type) {
             struct stat status;
             if (with_status &&
-                ::fstatat(folder.get(), name.data(), &status, AT_SYMLINK_NOFOLLOW) != 0)
+                ::fstatat(folder.fd(), name.data(), &status, AT_SYMLINK_NOFOLLOW) != 0)
                 return;
             auto path = way.path_of(name);
             bool enter = visit({path, path.substr(path.size() - name.size()), type, way.note(),
-                                with_status ? &status : nullptr, folder.get()});
+                                with_status ? &status : nullptr, folder});
             if (enter && type == DT_DIR) way.enter(name, way.note() + 1);
         });
     }
+}
+
+}  // namespace
+
+void walk_tree(const Folder& root, bool with_status,
+               const std::function<bool(const WalkEntry&)>& visit) {
+    walk(root.open(".", O_RDONLY | O_DIRECTORY), with_status, visit);
+}
+
+void walk_tree(const std::string& real_path, bool with_status,
+               const std::function<bool(const WalkEntry&)>& visit) {
+    walk(try_open(AT_FDCWD, c_path(real_path)), with_status, visit);
 }
 
 std::vector<TreeSize> measure_folders(const std::vector<std::string>& folders) {

@@ -54,6 +54,11 @@ void delete_all_of(const std::string& owner) {
             d.run("DELETE FROM pw_devices WHERE username = ?", access[0].text());
         }
         d.run("DELETE FROM pw_creds WHERE owner = ?", owner);
+        // One from before there were access accounts has his own name.
+        d.run(
+            "DELETE FROM pw_vaults WHERE username = ? "
+            "AND username NOT IN (SELECT pwm_user FROM pw_creds)",
+            owner);
     });
 }
 

@@ -105,7 +105,8 @@ Response create_account() {
         d.run("BEGIN IMMEDIATE");  // of two clicks the second finds what the first has made
         // Making the hash took a while: a deleted tenant must leave no account behind.
         if (account_of(d, owner()) || web::enforce_session_epoch()) return already_there;
-        if (account_in(d, name)) return taken;
+        // A vault from before there were access accounts is that of the user with this name.
+        if (account_in(d, name) || (name != owner() && revision_in(d, name))) return taken;
         d.run("INSERT INTO pw_creds(pwm_user, owner, hash, epoch, created) VALUES(?, ?, ?, 0, ?)",
               name, owner(), hash, now());
         return created;

@@ -147,10 +147,14 @@ Response store_vault(const Account& caller) {
             refuse(401, "unauthorized");
         const int64_t current = revision_in(d, caller.name).value_or(0);
         if (upload.base_revision != current) refuse(409, "conflict", {{"revision", current}});
+        // Every minute counts, too. Else a box that was restored from an old copy would come to
+        // revisions that browsers know from before, and take what they have for the newest.
         d.run(
             "INSERT INTO pw_vaults(username, blob, revision, updated) VALUES(?, ?, 1, ?) "
             "ON CONFLICT(username) DO UPDATE SET blob = excluded.blob, "
-            "revision = revision + 1, updated = excluded.updated",
+            "revision = revision + MAX(1, CAST((excluded.updated - IFNULL(updated, 0)) / 60 AS "
+            "INTEGER)), "
+            "updated = excluded.updated",
             caller.name, Blob{std::move(upload.blob)}, updated);
         return *revision_in(d, caller.name);
     });

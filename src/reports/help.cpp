@@ -5,6 +5,7 @@
 
 #include "core/constants.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/log.h"
 #include "platform/text.h"
 #include "platform/threads.h"

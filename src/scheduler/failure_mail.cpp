@@ -54,6 +54,8 @@ std::string last_characters(const std::string& text, size_t most) {
 void notify_job_failure(const Job& job, const JobRun& run) {
     constexpr size_t MOST_DETAIL = 1500;
     if (!job.notify_fail || !JOB_FAIL_STATUSES.contains(run.status)) return;
+    // The owner may have gone with it, and somebody else have his name by now.
+    if (!job_get(job.id)) return;
     const std::string to = text_of(accounts::user_value(job.owner, "email"));
     if (to.empty() || !accounts::mail_configured() || !may_mail(job)) return;
 

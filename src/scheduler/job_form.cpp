@@ -38,6 +38,16 @@ std::string today() {
     return local_time(now(), "%Y-%m-%d").value_or("");
 }
 
+// Another one as soon as anything is saved with this form. A form of yesterday would take back what
+// was written since, scripts included.
+std::string edition_of(const Job& job) {
+    const json_array all{job.name,      job.enabled,      job.kind,       job.script,
+                         job.interp,    job.sched_type,   job.sched_time, job.sched_dow,
+                         job.sched_dom, job.sched_date,   job.cron,       job.output,
+                         job.allow_net, job.replace_same, job.notify_fail};
+    return hex(sha256(dump_json(all)));
+}
+
 json_object form_values(const Job& job) {
     const bool file = job.kind == "file";
     return {{"id", job.id},
@@ -83,7 +93,7 @@ json_array folders_for(const Job& job) {
     return folders;
 }
 
-Response form_page(const Job& job) {
+Response form_page(const Job& job, const std::string& edition) {
     const Limits limits = job_limits();
     json_array libs;
     for (const auto& [name, version] : job_libs_list()) libs.push_back({name, version});
@@ -92,6 +102,7 @@ Response form_page(const Job& job) {
     return web::page("JOB_EDIT", {{"j", form_values(job)},
                                   {"folders", folders_for(job)},
                                   {"editing", !job.id.empty()},
+                                  {"edition", edition},
                                   {"net_blocked", jobs_net_blocked()},
                                   {"libs", libs},
                                   {"libs_abi", mismatch},
@@ -214,11 +225,12 @@ void read_form(Job& job) {
 }  // namespace
 
 Response scheduler_new() {
-    return form_page({.owner = session().text("user")});
+    return form_page({.owner = session().text("user")}, "");
 }
 
 Response scheduler_edit(const std::string& jid) {
-    return form_page(job_or_404(jid));
+    const Job job = job_or_404(jid);
+    return form_page(job, edition_of(job));
 }
 
 Response scheduler_save() {
@@ -231,12 +243,17 @@ Response scheduler_save() {
         return web::back(url_for("scheduler"), too_many);
 
     Job job = id.empty() ? Job{.owner = user, .created = now()} : job_or_404(id);
+    const std::string edition = edition_of(job), shown = sent("edition");
     try {
         read_form(job);
     } catch (const Refused& problem) {
         return web::back(
             id.empty() ? url_for("scheduler_new") : url_for("scheduler_edit", {{"jid", id}}),
             problem.message);
+    }
+    if (!id.empty() && !shown.empty() && shown != edition) {
+        flash(t("sch_changed"), "err");
+        return form_page(job, edition);
     }
     if (id.empty()) {
         job.id = base64url(random_bytes(9));

@@ -36,6 +36,12 @@ Job sent_job() {
     return job_or_404(web::sent("id"));
 }
 
+// What the button of the page says. A page of yesterday must not undo what was done since.
+bool sent_switch(bool now) {
+    const std::string wanted = web::sent("on");
+    return wanted.empty() ? !now : wanted == "1";
+}
+
 Response to_list() {
     return redirect(url_for("scheduler"));
 }
@@ -83,7 +89,8 @@ Response scheduler() {
 
 Response scheduler_toggle() {
     const Job job = sent_job();
-    const bool on = !job.enabled;
+    const bool on = sent_switch(job.enabled);
+    if (on == job.enabled) return to_list();
     const auto next = next_run_after(job);
     db([&](Db& d) {
         d.run("UPDATE jobs SET enabled = ?, next_run = ? WHERE id = ?", on, next, job.id);
@@ -125,7 +132,7 @@ Response scheduler_run_now() {
 Response scheduler_suspend() {
     if (!accounts::is_admin()) fail(403);
     const bool suspended = CONFIG.update([](json_object& all) {
-        const bool on = !truthy(member(all, "scheduler_suspended"));
+        const bool on = sent_switch(truthy(member(all, "scheduler_suspended")));
         all["scheduler_suspended"] = on;
         return on;
     });

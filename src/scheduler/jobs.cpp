@@ -6,6 +6,7 @@
 #include "core/constants.h"
 #include "core/db.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/log.h"
 #include "platform/text.h"
 #include "scheduler/running.h"
@@ -153,11 +154,11 @@ int purge_orphan_jobs() {
 }
 
 int delete_all_of(const std::string& owner) {
+    const NoRuns none(owner);
     const int deleted = db([&](Db& d) {
         d.run("DELETE FROM job_runs WHERE job_id IN (SELECT id FROM jobs WHERE owner = ?)", owner);
         return int(d.run("DELETE FROM jobs WHERE owner = ?", owner));
     });
-    end_runs_of(owner);  // now that none can begin
     remove_tree(owner_job_dir(owner));
     return deleted;
 }

@@ -9,7 +9,9 @@
 #include "core/show.h"
 #include "platform/files.h"
 #include "platform/folder.h"
+#include "platform/publish.h"
 #include "platform/text.h"
+#include "platform/tree.h"
 #include "storage/datastores.h"
 #include "storage/owners.h"
 #include "storage/ownership.h"
@@ -95,8 +97,7 @@ std::vector<std::string> publish_outputs(const Job& job, const std::string& prod
         refuse_for_quota(job.owner, total);
     const storage::Owners owners;
     const Folder source(produced);
-    using Publish = Published (*)(Spool, const std::string&, const std::string&, const Ownership&);
-    const Publish place = job.replace_same ? publish_over : static_cast<Publish>(publish);
+    const auto place = job.replace_same ? publish_over : publish;
     std::vector<std::string> names;
     for (const Produced& file : files) {
         // Folders of that name may be there already, and lead elsewhere.
@@ -107,7 +108,7 @@ std::vector<std::string> publish_outputs(const Job& job, const std::string& prod
         Spool spool = open_produced(source, file);
         const uint64_t size = spool.size;
         const Published published =
-            place(std::move(spool), folder, file.name,
+            place(std::move(spool), Folder(folder), file.name,
                   storage::ownership_of(owners, join_path(folder, file.name), storage::Kind::file));
         storage::count_stored(folder, size);
         names.push_back(file.folder.empty() ? published.name : file.folder + "/" + published.name);

@@ -16,6 +16,7 @@
 #include "platform/log.h"
 #include "platform/process.h"
 #include "platform/text.h"
+#include "platform/tree.h"
 #include "scheduler/failure_mail.h"
 #include "scheduler/outputs.h"
 #include "scheduler/running.h"
@@ -121,8 +122,8 @@ void hand_over_state(const std::string& folder, const RunAccount& account) {
     walk_tree(folder, true, [&](const WalkEntry& entry) {
         if (entry.status->st_uid == account.uid && entry.status->st_gid == account.gid) return true;
         const std::string name(entry.name);
-        if (::fchownat(entry.folder, name.c_str(), account.uid, account.gid, AT_SYMLINK_NOFOLLOW) !=
-            0)
+        if (::fchownat(entry.folder.fd(), name.c_str(), account.uid, account.gid,
+                       AT_SYMLINK_NOFOLLOW) != 0)
             throw_errno(join_path(folder, entry.path));
         return true;
     });

@@ -5,6 +5,7 @@
 #include <condition_variable>
 #include <map>
 #include <mutex>
+#include <set>
 
 #include "platform/log.h"
 #include "scheduler/units.h"
@@ -21,7 +22,8 @@ struct Run {
 struct Running {
     std::mutex lock;
     std::condition_variable freed;
-    std::map<std::string, Run> jobs;  // by id
+    std::map<std::string, Run> jobs;          // by id
+    std::multiset<std::string> without_runs;  // owners
 };
 
 Running& running() {
@@ -36,12 +38,36 @@ int first_free(const std::map<std::string, Run>& jobs) {
             return slot;
 }
 
+void end_runs_of(const std::string& owner) {
+    using std::chrono::steady_clock;
+    const auto deadline = steady_clock::now() + std::chrono::seconds(60);
+    Running& table = running();
+    for (;;) {
+        std::vector<std::string> ids;
+        {
+            std::lock_guard lock(table.lock);
+            for (const auto& [id, run] : table.jobs)
+                if (run.owner == owner) ids.push_back(id);
+        }
+        if (ids.empty()) return;
+        if (steady_clock::now() > deadline) {
+            log_error("jobs of %r are still running", owner);
+            return;
+        }
+        // Again and again: a unit that was about to start doesn't exist yet.
+        for (const std::string& id : ids) stop_run(id, "its owner is being deleted");
+        std::unique_lock lock(table.lock);
+        table.freed.wait_for(lock, std::chrono::seconds(1));
+    }
+}
+
 }  // namespace
 
 Slot take_slot(const Job& job) {
     Running& table = running();
     std::lock_guard lock(table.lock);
     if (table.jobs.contains(job.id)) return Slot::is_running;
+    if (table.without_runs.contains(job.owner)) return Slot::owner_goes;
     if (table.jobs.size() >= SCHED_MAX_CONCURRENT) return Slot::none_free;
     const int slot = first_free(table.jobs);
     table.jobs[job.id] = {.slot = slot, .owner = job.owner};
@@ -96,27 +122,18 @@ void stop_run(const std::string& id, const std::string& why) {
     if (!unit.empty()) unit_stop(unit);
 }
 
-void end_runs_of(const std::string& owner) {
-    using std::chrono::steady_clock;
-    const auto deadline = steady_clock::now() + std::chrono::seconds(60);
-    Running& table = running();
-    for (;;) {
-        std::vector<std::string> ids;
-        {
-            std::lock_guard lock(table.lock);
-            for (const auto& [id, run] : table.jobs)
-                if (run.owner == owner) ids.push_back(id);
-        }
-        if (ids.empty()) return;
-        if (steady_clock::now() > deadline) {
-            log_error("jobs of %r are still running", owner);
-            return;
-        }
-        // Again and again: a unit that was about to start doesn't exist yet.
-        for (const std::string& id : ids) stop_run(id, "its owner is being deleted");
-        std::unique_lock lock(table.lock);
-        table.freed.wait_for(lock, std::chrono::seconds(1));
+NoRuns::NoRuns(std::string owner) : owner_(std::move(owner)) {
+    {
+        std::lock_guard lock(running().lock);
+        running().without_runs.insert(owner_);
     }
+    end_runs_of(owner_);
+}
+
+NoRuns::~NoRuns() {
+    std::lock_guard lock(running().lock);
+    auto& owners = running().without_runs;
+    owners.erase(owners.find(owner_));
 }
 
 }  // namespace zarn::scheduler

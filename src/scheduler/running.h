@@ -10,7 +10,7 @@ namespace zarn::scheduler {
 
 constexpr int SCHED_MAX_CONCURRENT = 2;
 
-enum class Slot { taken, is_running, none_free };
+enum class Slot { taken, is_running, none_free, owner_goes };
 Slot take_slot(const Job& job);
 void free_slot(const std::string& id);
 int slot_of(const std::string& id);  // counted from 0
@@ -23,7 +23,15 @@ std::string announce_unit(const std::string& id, const std::string& unit);
 std::string withdraw_unit(const std::string& id);
 void stop_run(const std::string& id, const std::string& why);
 
-// Returns when no job of that owner is running any more.
-void end_runs_of(const std::string& owner);
+// While one exists, no job of that owner runs: he is being deleted. Those that run are ended first.
+class NoRuns {
+  public:
+    explicit NoRuns(std::string owner);
+    ~NoRuns();
+    NoRuns(const NoRuns&) = delete;
+
+  private:
+    const std::string owner_;
+};
 
 }  // namespace zarn::scheduler

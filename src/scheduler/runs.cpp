@@ -97,7 +97,8 @@ void trim_job_runs(int keep) {
 std::string job_status(int exit_code, const std::string& result) {
     if (result == "timeout" || exit_code == 124) return "timeout";
     if (result == "oom-kill") return "oom-kill";
-    if (exit_code == 0) return "ok";
+    // The sandbox also ends with 0 when it loses sight of the script.
+    if (exit_code == 0 && (result == "success" || result.empty())) return "ok";
     return OF_THE_SCRIPT.contains(result) ? "exit-code" : "error";
 }
 

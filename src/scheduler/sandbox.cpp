@@ -8,6 +8,7 @@
 #include "platform/addresses.h"
 #include "platform/clock.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/log.h"
 #include "platform/process.h"
 #include "platform/text.h"
@@ -71,6 +72,9 @@ void add_limits(Properties& unit, const Limits& limits) {
     unit.add("TasksMax=%d", JOB_TASKS_MAX);
     unit.add("RuntimeMaxSec=%d", limits.timeout_s);
     unit.add("TimeoutStopSec=10");
+    // For the service manager it is a success when somebody stops a unit. Half a file would then be
+    // delivered, in the place of yesterday's whole one.
+    unit.add("ExecStopPost=/usr/bin/test ${EXIT_CODE} = exited");
 }
 
 void add_fences(Properties& unit) {

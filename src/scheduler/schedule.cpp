@@ -184,6 +184,13 @@ void skip_missed_runs(double before) {
         if (job.enabled && job.next_run.value_or(0) <= before) job_reschedule(job.id);
 }
 
+void follow_time_zone() {
+    const double time = now();
+    for (const Job& job : jobs_for())
+        // What is due runs, and so does what would be over by the new time without having run.
+        if (job.next_run.value_or(0) > time && next_run_after(job, time)) job_reschedule(job.id);
+}
+
 std::string schedule_describe(const Job& job) {
     const std::string type = trim(job.sched_type);
     const std::string time = job.sched_time.empty() ? "00:00" : job.sched_time;

@@ -42,6 +42,9 @@ void job_reschedule(const std::string& id, double after = now());
 // wait for their next time.
 void skip_missed_runs(double before = now());
 
+// After the host's time zone has changed: 02:00 is at another time now.
+void follow_time_zone();
+
 std::string schedule_describe(const Job& job);  // "Every day at 02:00", in the user's language
 
 }  // namespace zarn::scheduler

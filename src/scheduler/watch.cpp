@@ -12,6 +12,7 @@
 #include "platform/log.h"
 #include "platform/text.h"
 #include "platform/threads.h"
+#include "platform/tree.h"
 #include "scheduler/running.h"
 
 namespace zarn::scheduler {

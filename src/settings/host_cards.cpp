@@ -7,6 +7,7 @@
 #include "host/network.h"
 #include "platform/sntp.h"
 #include "platform/text.h"
+#include "scheduler/schedule.h"
 #include "settings/settings_page.h"
 #include "web/pages.h"
 
@@ -60,6 +61,7 @@ json_object time_values() {
 void save_time_zone() {
     const std::string zone = sent("timezone");
     host::set_system_timezone(zone);
+    scheduler::follow_time_zone();
     flash(fill(t("tz_saved"), {{"tz", zone}}));
 }
 

@@ -11,6 +11,7 @@
 #include "core/texts.h"
 #include "platform/clock.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/text.h"
 #include "storage/datastores.h"
 #include "storage/path_tokens.h"

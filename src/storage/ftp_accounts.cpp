@@ -14,6 +14,7 @@
 #include "accounts/users.h"
 #include "core/constants.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/log.h"
 #include "platform/text.h"
 #include "storage/datastores.h"
@@ -153,20 +154,23 @@ Home prepare_home(const std::string& path, const std::string& account) {
 void move_in(const Home& home) {
     if (home.belongs_to_another) return;
     const Owners owners;
-    const Fd folder = open_real(home.path, O_PATH | O_DIRECTORY);
-    if (!give_to(folder, ownership_of(owners, home.path, Kind::folder))) throw_errno(home.path);
+    Folder(home.path).give(".", ownership_of(owners, home.path, Kind::folder));
     hand_over(owners, home.path);
 }
 
 // Somebody else's folder keeps its owner; the group, which both have, gets in.
 void share(const Home& home) {
-    const Fd folder = open_real(home.path, O_PATH | O_DIRECTORY);
     const mode_t mode = ownership_of(Owners(), home.path, Kind::folder).mode;
-    if (::chmod(path_of(folder).c_str(), mode) != 0) throw_errno(home.path);
+    if (::chmod(Folder(home.path).path().c_str(), mode) != 0) throw_errno(home.path);
 }
 
 void leave(const Home& home) {
-    if (home.is_new) ::rmdir(Held(home.path).path.c_str());  // only when it is still empty
+    if (!home.is_new) return;
+    try {
+        Folder(parent_path(home.path)).remove(base_name(home.path));
+    } catch (const OsError&) {
+        // It isn't empty any more.
+    }
 }
 
 // --- Suspended tenants ---

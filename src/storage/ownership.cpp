@@ -2,11 +2,16 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <climits>
+#include <functional>
+#include <optional>
 
 #include "platform/log.h"
+#include "platform/text.h"
+#include "platform/tree.h"
 #include "storage/datastores.h"
 #include "storage/groups.h"
 
@@ -56,41 +61,55 @@ class Tree {
     std::set<std::string> homes_, special_;
 };
 
-// False when somebody else has just made it.
-bool make_one(const std::string& path) {
-    if (::mkdir(Held(path).path.c_str(), 0755) == 0) return true;
-    const int error = errno;
-    if (!is_folder(path)) throw OsError(lstat_of(path) ? error : ENOENT, path);
-    return false;
-}
-
 bool is_settled(const struct stat& status, const Ownership& owner) {
     return status.st_uid == owner.user && status.st_gid == owner.group &&
            (status.st_mode & 07777) == owner.mode;
 }
 
+// Gives away what `owner` has an answer for.
+using Owner = std::function<std::optional<Ownership>(const struct stat&)>;
+
+// Somebody can exchange an entry at any moment: what is looked at here is what changes hands.
+void settle_one(const Folder& folder, const std::string& name, const Owner& owner) {
+    try {
+        const Fd entry = folder.open(name, O_PATH | O_NOFOLLOW);
+        struct stat status {};
+        if (::fstat(entry.get(), &status) != 0) throw_errno(name);
+        if (S_ISLNK(status.st_mode)) return;
+        if (const auto next = owner(status); next && !is_settled(status, *next)) give(entry, *next);
+    } catch (const OsError& error) {
+        log_warning("could not give %s to its owner: %s", valid_utf8(name), error.reason());
+    }
+}
+
 // Only what belongs to one of `users`, when they are given.
 void settle(const Owners& owners, const std::string& path, const std::set<uid_t>* users) {
-    const auto top = lstat_of(path);
-    if (!top || S_ISLNK(top->st_mode)) return;
-    const auto changes = [&](const struct stat& status, const Ownership& owner) {
-        return (!users || users->contains(status.st_uid)) && !is_settled(status, owner);
+    if (!lstat_of(path)) return;
+    const Folder parent(parent_path(path));
+    const std::string top = base_name(path);
+    const auto is_meant = [&](const struct stat& status) {
+        return !users || users->contains(status.st_uid);
     };
-    const Kind kind = S_ISDIR(top->st_mode) ? Kind::folder : Kind::file;
-    if (const auto owner = ownership_of(owners, path, kind); changes(*top, owner))
-        give_to(path, owner);
-    if (kind == Kind::file) return;
+    settle_one(parent, top, [&](const struct stat& status) -> std::optional<Ownership> {
+        if (!is_meant(status)) return {};
+        return ownership_of(owners, path, S_ISDIR(status.st_mode) ? Kind::folder : Kind::file);
+    });
+    const auto status = parent.status(top);
+    if (!status || !S_ISDIR(status->st_mode)) return;
 
     const Tree tree(owners, path);
-    walk_tree(path, true, [&](const WalkEntry& entry) {
+    walk_tree(parent.below(top), true, [&](const WalkEntry& entry) {
         if (entry.type == DT_LNK) return false;
-        const std::string name(entry.name), at = join_path(path, entry.path);
+        const std::string at = join_path(path, entry.path);
         const bool folder = entry.type == DT_DIR;
         if (folder && !users && tree.is_home(at)) return false;
         const Ownership owner = tree.of(at, folder ? Kind::folder : Kind::file);
-        if (changes(*entry.status, owner))
-            give_to(Fd(::openat(entry.folder, name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC)),
-                    owner);
+        if (is_meant(*entry.status) && !is_settled(*entry.status, owner))
+            settle_one(entry.folder, std::string(entry.name),
+                       [&](const struct stat& now) -> std::optional<Ownership> {
+                           if (!is_meant(now) || S_ISDIR(now.st_mode) != folder) return {};
+                           return owner;
+                       });
         return true;
     });
 }
@@ -108,28 +127,26 @@ Ownership ownership_of(const Owners& owners, const std::string& path, Kind kind)
     return {0, group_id(storage_group(owners, place)).value_or(0), mode_t(folder ? 0755 : 0640)};
 }
 
-void give_to(const std::string& real_path, const Ownership& owner) {
-    try {
-        if (!give_to(open_real(real_path, O_PATH), owner)) throw_errno();
-    } catch (const OsError& error) {
-        log_warning("could not give %s to its owner: %s", real_path, error.reason());
-    }
-}
-
-bool give_to(const Fd& entry, const Ownership& owner) {
-    return ::fchownat(entry.get(), "", owner.user, owner.group, AT_EMPTY_PATH) == 0 &&
-           ::chmod(path_of(entry).c_str(), owner.mode) == 0;
-}
-
 bool make_folder(const Owners& owners, const std::string& path) {
     if (path.size() >= PATH_MAX) throw OsError(ENAMETOOLONG, path);
     require_disk(path);
+    std::vector<std::string> missing;
+    std::string at = path;
+    for (; !is_folder(at); at = parent_path(at)) missing.push_back(base_name(at));
     bool made = false;
-    for (size_t end = 0; end < path.size();) {
-        end = std::min(path.find('/', end + 1), path.size());
-        const std::string next = path.substr(0, end);
-        made = !is_folder(next) && make_one(next);
-        if (made) give_to(next, ownership_of(owners, next, Kind::folder));
+    for (Folder here(at); !missing.empty(); missing.pop_back()) {
+        const std::string& name = missing.back();
+        at = join_path(at, name);
+        made = here.make(name);
+        if (const auto there = here.status(name); !made && there && !S_ISDIR(there->st_mode))
+            throw OsError(EEXIST, at);
+        // Whoever owns the folder above may have put somebody else's in its place.
+        if (made)
+            settle_one(here, name, [&](const struct stat& status) -> std::optional<Ownership> {
+                if (status.st_uid != ::geteuid()) return {};
+                return ownership_of(owners, at, Kind::folder);
+            });
+        here = here.below(name);
     }
     return made;
 }

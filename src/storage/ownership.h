@@ -13,17 +13,15 @@
 #include <string>
 
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "storage/owners.h"
 
 namespace zarn::storage {
 
 enum class Kind { file, folder };
 
-// For something at `path`, which need not exist yet. Ready for publish() and give_to().
+// For something at `path`, which need not exist yet. Ready for publish() and give().
 Ownership ownership_of(const Owners& owners, const std::string& path, Kind kind);
-
-void give_to(const std::string& real_path, const Ownership& owner);  // refusals are logged
-bool give_to(const Fd& entry, const Ownership& owner);               // opened with O_PATH
 
 // Makes a folder and what is missing above it, each for whom it belongs to. A folder that is there
 // stays as it is. True when it is new.

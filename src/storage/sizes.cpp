@@ -9,6 +9,7 @@
 #include "core/constants.h"
 #include "core/show.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/text.h"
 #include "storage/datastores.h"
 #include "storage/path_tokens.h"

@@ -12,6 +12,7 @@
 #include "core/constants.h"
 #include "platform/clock.h"
 #include "platform/files.h"
+#include "platform/tree.h"
 #include "storage/vault_names.h"
 
 namespace zarn::storage {

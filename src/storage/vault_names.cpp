@@ -6,7 +6,9 @@
 #include "core/constants.h"
 #include "core/settings.h"
 #include "platform/files.h"
+#include "platform/publish.h"
 #include "platform/text.h"
+#include "platform/tree.h"
 #include "storage/usage.h"
 
 namespace zarn::storage {

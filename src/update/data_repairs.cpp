@@ -1,4 +1,5 @@
-// Brings what older versions have stored up to the rules of this one.
+// Brings what older versions have stored up to the rules of this one. Each runs for good once, so it
+// waits for a start at which the disks are there: nothing to do isn't the same as nothing to see.
 #include <fcntl.h>
 
 #include <set>
@@ -11,6 +12,8 @@
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/text.h"
+#include "platform/tree.h"
+#include "storage/datastores.h"
 #include "storage/groups.h"
 #include "storage/owners.h"
 #include "storage/ownership.h"
@@ -63,18 +66,19 @@ void grant_grace(const std::vector<OverQuota>& tenants, int days) {
 bool give_back(const storage::Owners& owners, const std::string& path, const WalkEntry& entry) {
     // Its owner can exchange it for a link at any moment: what is opened here is what changes
     // hands.
-    const Fd file(::openat(entry.folder, entry.name.data(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    const Fd file = entry.folder.open(std::string(entry.name), O_PATH | O_NOFOLLOW);
     struct stat status {};
-    if (!file || ::fstat(file.get(), &status) != 0) throw_errno();
+    if (::fstat(file.get(), &status) != 0) throw_errno();
     if (status.st_uid != 0 || S_ISLNK(status.st_mode)) return false;
     const auto kind = S_ISDIR(status.st_mode) ? storage::Kind::folder : storage::Kind::file;
-    if (!storage::give_to(file, storage::ownership_of(owners, path, kind))) throw_errno();
+    give(file, storage::ownership_of(owners, path, kind));
     return true;
 }
 
 }  // namespace
 
 std::string repair_vault_quota_notice() {
+    storage::require_disk(STORAGE_ROOT);
     const int days = storage::quota_grace_days();
     const auto tenants = over_by_their_vault();
     const std::string what_next = days ? format("FTP held enabled for %d day(s).", days)
@@ -89,6 +93,7 @@ std::string repair_vault_quota_notice() {
 }
 
 std::string repair_tenant_groups() {
+    storage::require_disk(STORAGE_ROOT);
     storage::migrate_tenant_groups();
     return "";
 }
@@ -101,7 +106,12 @@ std::string repair_web_folder_owners() {
             is_within(account.real_home, STORAGE_ROOT))
             homes.insert(account.real_home);
     int count = 0;
+    std::string away;
     for (const std::string& home : homes) {
+        if (storage::is_away(home)) {
+            away = home;
+            continue;
+        }
         walk_tree(home, false, [&](const WalkEntry& entry) {
             const std::string path = join_path(home, entry.path);
             if (homes.contains(path)) return false;  // another account's, whose turn comes
@@ -113,6 +123,7 @@ std::string repair_web_folder_owners() {
             return true;
         });
     }
+    if (!away.empty()) throw OsError(ENOMEDIUM, away);
     return format("re-owned %d entries", count);
 }
 

@@ -9,8 +9,10 @@
 #include "core/release.h"
 #include "core/settings.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/log.h"
 #include "platform/process.h"
+#include "platform/publish.h"
 #include "platform/text.h"
 #include "platform/threads.h"
 #include "update/checker.h"
@@ -100,7 +102,7 @@ void install_newest() {
     });
     set_update("verifying", "Verifying package…", 75);
     check_digest(package, newest.package->sha256);
-    remove_tree(Held(staging_folder()));  // left by a power cut
+    remove_tree(staging_folder());  // left by a power cut
     make_folders(staging_folder());
     safe_extract(package, staging_folder());
     sanity_new_dir(staging_folder());
@@ -119,7 +121,7 @@ void install_or_tell() {
     } catch (const std::exception& error) {
         log_warning("self-update failed: %s", error);
         remember_try();
-        remove_tree(Held(staging_folder()));
+        remove_tree(staging_folder());
         report([&](Progress& now) {
             now.state = "error";
             now.step = "Update failed";

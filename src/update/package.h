@@ -7,7 +7,7 @@
 #include <functional>
 #include <string>
 
-#include "platform/files.h"
+#include "platform/publish.h"
 #include "update/manifest.h"
 
 namespace zarn::update {

@@ -13,6 +13,7 @@
 #include "platform/clock.h"
 #include "platform/fetch.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/log.h"
 #include "platform/threads.h"
 
@@ -33,9 +34,9 @@ std::string rollback_point() {
 // program or none.
 void remove_release(const std::string& folder) {
     const std::string aside = INSTALL_DIR + ".old";
-    remove_tree(Held(aside));  // left by a power cut
+    remove_tree(aside);  // left by a power cut
     if (std::rename(folder.c_str(), aside.c_str()) == 0)
-        remove_tree(Held(aside));
+        remove_tree(aside);
     else if (errno != ENOENT)
         throw_errno(folder);
 }

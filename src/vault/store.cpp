@@ -50,7 +50,7 @@ void IncomingFile::vault_store(const std::string& name) {
     index[id] = {{"name", name.empty() ? "file" : cut(name, LONGEST_NAME)},
                  {"size", blob_.size()},
                  {"ts", now()}};
-    vault->folder.publish(spool_, blob_name(id), 0600);
+    publish(std::move(spool_), vault->folder, blob_name(id), {.mode = 0600});
     try {
         vault->write_index(index);
     } catch (...) {

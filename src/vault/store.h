@@ -23,7 +23,7 @@ class IncomingFile {
   private:
     void need(uint64_t size);
 
-    Spool spool_ = Vault().folder.new_spool();
+    Spool spool_ = new_spool(Vault().folder);
     BlobWriter blob_{spool_.fd.get()};
     uint64_t next_check_ = 0;
     storage::Reservation room_ = storage::room_for(session().text("user"));

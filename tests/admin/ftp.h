@@ -72,6 +72,8 @@ class FtpSession {
             .sin_family = AF_INET, .sin_port = htons(2121), .sin_addr = {htonl(INADDR_LOOPBACK)}};
         for (const double end = steady_now() + 10;;) {  // it may have been started just now
             Fd line(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+            const timeval patience{.tv_sec = 30};
+            ::setsockopt(line.get(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
             if (::connect(line.get(), reinterpret_cast<const sockaddr*>(&service),
                           sizeof service) == 0)
                 return line;

@@ -3,6 +3,7 @@
 #include "admin/fixture.h"
 #include "admin/ftp.h"
 #include "admin/ftp_accounts.h"
+#include "core/db.h"
 
 namespace zarn::admin {
 namespace {
@@ -303,6 +304,13 @@ TEST_F(Admin, ADeletionThatFailsHalfWayIsTakenBack) {
     add(alice, "first");
     add(alice, "second");
     const std::string before = run({"getent", "shadow", "first"}).out, user = entry("first");
+    const auto jobs = [&](const std::string& sql) {
+        Db stored(join_path(panel.data, "app.db"));
+        const auto row = stored.one(sql);
+        stored.commit();
+        return row ? (*row)[0].text() : "";
+    };
+    jobs("INSERT INTO jobs (id, owner, script) VALUES ('1', 'alice', 'echo')");
     const std::string tool = "/usr/local/sbin/userdel";
     replace_file(tool,
                  "#!/bin/sh\n[ $1 = second ] || exec /usr/sbin/userdel \"$@\"\n"
@@ -315,6 +323,7 @@ TEST_F(Admin, ADeletionThatFailsHalfWayIsTakenBack) {
     EXPECT_EQ(split(run({"getent", "shadow", "first"}).out, ":").at(1), split(before, ":").at(1));
     EXPECT_EQ(storage::read_userlist(), (std::vector<std::string>{"first", "second"}));
     EXPECT_EQ(panel.signed_in("alice").get("/").status, 200);
+    EXPECT_EQ(jobs("SELECT script FROM jobs"), "echo");
 }
 
 TEST_F(Admin, AnAccountGetsAFolderWithAllThatNobodyElseHas) {

@@ -48,6 +48,10 @@ TEST(Logs, AreForAdministratorsToReadAndEmpty) {
     EXPECT_TRUE(page.has("folder rename user=admin"));
     EXPECT_TRUE(page.has("2 rotated backups"));
 
+    make_folders(log + ".2");  // what can't be deleted isn't called deleted
+    EXPECT_EQ(admin.said(admin.post("/logs/purge")),
+              "The logs could not be deleted: Is a directory");
+    remove_tree(log + ".2");
     EXPECT_EQ(admin.said(admin.post("/logs/purge")), "Diagnostic logs purged.");
     const std::string left = panel.log();
     EXPECT_EQ(left.find("folder rename"), left.npos) << left;

@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "admin/fixture.h"
+#include "platform/tree.h"
 #include "storage/path_tokens.h"
 
 namespace zarn::admin {

@@ -7,6 +7,7 @@
 #include "core/db.h"
 #include "platform/clock.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/process.h"
 #include "platform/text.h"
 #include "storage/path_tokens.h"

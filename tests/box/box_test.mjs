@@ -44,6 +44,8 @@ test("the appliance, from its package to a restored backup", async (t) => {
   inside("mount", "-o", "remount,size=1g", "/etc/quenlo");
   inside("systemctl", "daemon-reload");
   inside("systemctl", "start", "multi-user.target");
+  // The power goes as soon as there are settings: somebody still has to learn the password.
+  inside("sh", "-c", "setsid dpkg --configure zarnstorage & until [ -e /etc/quenlo/config.json ]; do :; done; kill -9 -$!; wait");
   const said = inside("dpkg", "--configure", "zarnstorage");
   assert.match(said, /https:\/\/10\.77\.0\.2:8443/);
   for (const typed of [`http://${address}/`, `https://${address}/browse/100%25%20sure?sort=a%26b`])
@@ -111,7 +113,12 @@ test("the appliance, from its package to a restored backup", async (t) => {
     run("cmp", join(work, "fetched"), join(work, "backup/big"));
   });
   await t.test("a backup outlives a restart and an upgrade of the FTP service", async () => {
-    for (const change of [["systemctl", "restart", "vsftpd"], ["apt-get", "install", "-y", "--reinstall", "vsftpd"]]) {
+    // A box from before sessions had their own view of the host gets it by an update from the panel.
+    const unit = "vsftpd.service.d/zarnstorage.conf";
+    inside("sh", "-c", `echo '[Service]' >/lib/systemd/system/${unit} && systemctl daemon-reload && systemctl restart vsftpd`);
+    const forget = `import sqlite3; d = sqlite3.connect("/etc/quenlo/app.db"); d.execute("DELETE FROM settings WHERE key = 'repairs_done'"); d.commit()`;
+    const update = `systemctl stop quenlo && python3 -c '${forget.replaceAll("'", `'"'"'`)}' && systemctl start quenlo && until systemctl show vsftpd | grep -q ^ReadOnlyPaths=/ ; do sleep 0.2; done; sleep 1`;
+    for (const change of [["sh", "-c", update], ["systemctl", "restart", "vsftpd"], ["apt-get", "install", "-y", "--reinstall", "vsftpd"]]) {
       const client = spawn("lftp", ["-u", accounts.acme, "-e", `set ssl:verify-certificate no; set net:max-retries 1; set net:timeout 10; set net:limit-rate 3000000; put ${work}/backup/big -o slow; exit`, `ftp://${address}`]);
       const ended = new Promise((resolve) => client.on("close", resolve));
       await new Promise((resolve) => setTimeout(resolve, 2000));

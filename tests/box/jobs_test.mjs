@@ -74,6 +74,16 @@ for name in '${libraries.join(" ")}'.split()[::2]: print(name, version(name), en
     assert.equal(inside("ls", "/storage/acme").trim(), "acme-nas");
     assert.ok(!sleeping(3000));
   });
+  await t.test("one that somebody ends from outside delivers nothing", async () => {
+    // The second time its sandbox has lost sight of it.
+    for (const [name, before] of [["stopped", "true"], ["lost", "systemctl restart dbus"]]) {
+      await start(acme, name, "echo half >backup; sleep 3001");
+      await until("it never began", () => sleeping(3001));
+      inside("sh", "-c", `${before}; systemctl stop 'vovirud-*'`);
+      assert.equal((await result(acme)).status, "Failed");
+      assert.equal(inside("ls", "/storage/acme").trim(), "acme-nas");
+    }
+  });
   await t.test("a script finds nothing of the host and of others, and can't end what they run", async () => {
     await start(rival, "mine", "echo secret >$STATE_DIR/begun\ncp $STATE_DIR/begun .\nsleep 4000\n");
     await until("the other job never began", () => sleeping(4000));

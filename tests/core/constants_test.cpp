@@ -7,6 +7,7 @@
 
 #include "platform/errors.h"
 #include "platform/files.h"
+#include "platform/publish.h"
 
 namespace zarn {
 namespace {
@@ -68,11 +69,11 @@ TEST_F(Environment, OnlyTheUploadFolderItselfIsPrivate) {
     read_environment();
     EXPECT_EQ(fs::status(folder + "/new/uploads").permissions(), fs::perms(0700));
     EXPECT_EQ(fs::status(folder + "/new").permissions(), fs::perms(0755));
-    EXPECT_EQ(spool_folder(), folder + "/new/uploads");
+    EXPECT_EQ(real_path(spool_folder().path()), folder + "/new/uploads");
 
     set("ZARN_UPLOAD_TMP", "/proc/no-folder-can-be-made-here");
     EXPECT_NO_THROW(read_environment());
-    EXPECT_NE(spool_folder(), UPLOAD_TMP);
+    EXPECT_NE(real_path(spool_folder().path()), UPLOAD_TMP);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/text.h"
 #include "storage/path_tokens.h"
 #include "support/panel.h"

@@ -9,6 +9,7 @@
 #include "core/constants.h"
 #include "core/db.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/process.h"
 #include "platform/text.h"
 #include "storage/path_tokens.h"
@@ -144,8 +145,9 @@ TEST_F(Uploads, AreTakenInNowhereElse) {
     for (const char* page : {"/settings", "/link", "/users/add"})
         EXPECT_EQ(admin.upload(page, {{"a.bin", std::string(100'000, 'x')}}).status, 400) << page;
     // One file at a time: a second one would be lost without a word.
-    EXPECT_EQ(admin.upload("/upload?base=" + storage::path_token("alice/in"),
-                           {{"a.txt", "x"}, {"b.txt", "y"}})
+    EXPECT_EQ(admin
+                  .upload("/upload?base=" + storage::path_token("alice/in"),
+                          {{"a.txt", "x"}, {"b.txt", "y"}})
                   .status,
               400);
     EXPECT_TRUE(list_folder(at("alice/in")).empty());

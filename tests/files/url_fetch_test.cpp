@@ -6,6 +6,7 @@
 
 #include "core/constants.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/process.h"
 #include "platform/text.h"
 #include "storage/path_tokens.h"

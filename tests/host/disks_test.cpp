@@ -88,6 +88,9 @@ TEST_F(Disks, NewDrivesBecomeDatastoresAndGoAgain) {
                         remove_datastore("datastore1");
                     }).starts_with("Could not unmount datastore1 (in use?): "));
     }
+    EXPECT_EQ(refusal_of([] { remove_datastore("datastore1", "UUID=of-yesterday"); }),
+              "datastore1 is another drive by now. Look at it again.");
+    sh("useradd -M -d /storage/datastore1/nas -s /bin/false nas; echo nas >>/etc/vsftpd.userlist");
     const std::string tenth = "UUID=10  /storage/datastore10  ext4  nofail  0  0\n";
     replace_file(FSTAB, read_file(FSTAB) + tenth);
     remove_datastore("datastore1");
@@ -99,6 +102,9 @@ TEST_F(Disks, NewDrivesBecomeDatastoresAndGoAgain) {
     EXPECT_EQ(read_file("/mnt/look/backup"), "the only copy");
     EXPECT_EQ(refusal_of([&] { add_datastore(drive); }), "That drive cannot be added (busy).");
     sh("umount /mnt/look");
+    EXPECT_TRUE(add_datastore(drive).starts_with("datastore3 "))
+        << "an account is homed in the first";
+    sh("userdel nas; sed -i /nas/d /etc/vsftpd.userlist");
     EXPECT_EQ(refusal_of([] { remove_datastore("../datastore2"); }), "Invalid datastore name.");
 
     // What somebody had stored there before the drive came.

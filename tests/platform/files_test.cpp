@@ -1,5 +1,8 @@
 #include "platform/files.h"
+#include "platform/folder.h"
+#include "platform/publish.h"
 #include "platform/text.h"
+#include "platform/tree.h"
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
@@ -88,36 +91,25 @@ TEST(Files, PathsEndSomewhere) {
     EXPECT_THROW(make_folders(t.path + endless), OsError);
     const std::string deep = t.path + endless.substr(0, 4000);
     make_folders(deep);
-    replace_file(t / "file", "x");
-    EXPECT_THROW(publish(t / "file", deep, std::string(200, 'a')), OsError)
-        << "nobody could open it";
-    EXPECT_EQ(publish(t / "file", deep, "a"), "a");
+    const std::string long_name(200, 'a');
+    replace_file(t / long_name, "x");
+    replace_file(t / "b", "x");
+    EXPECT_THROW(move_into(t / long_name, Folder(deep)), OsError) << "nobody could open it";
+    EXPECT_EQ(move_into(t / "b", Folder(deep)), "b");
 }
 
 TEST(Files, RefuseNul) {
     std::string path("/tmp\0/x", 7);
-    for (auto& call :
-         std::vector<std::function<void()>>{[&] { real_path(path); },
-                                            [&] { stat_of(path); },
-                                            [&] { lstat_of(path); },
-                                            [&] { exists(path); },
-                                            [&] { is_folder(path); },
-                                            [&] { is_file(path); },
-                                            [&] { read_file(path); },
-                                            [&] { list_folder(path); },
-                                            [&] { make_folders(path); },
-                                            [&] { remove_file(path); },
-                                            [&] { remove_tree(path); },
-                                            [&] { replace_file(path, ""); },
-                                            [&] { new_spool(path); },
-                                            [&] { move_to(path, "/tmp/x"); },
-                                            [&] { move_to("/tmp/no-such-file", path); },
-                                            [&] { publish(path, "/tmp", "x"); },
-                                            [&] { publish("/tmp/no-such-file", path, "x"); },
-                                            [&] { publish("/tmp/no-such-file", "/tmp", path); },
-                                            [&] { publish(new_spool("/tmp"), path, "x", {}); },
-                                            [&] { walk_tree(path, false, {}); },
-                                            [&] { measure_folders({path}); }})
+    const Folder tmp("/tmp");
+    for (auto& call : std::vector<std::function<void()>>{
+             [&] { real_path(path); }, [&] { stat_of(path); }, [&] { lstat_of(path); },
+             [&] { exists(path); }, [&] { is_folder(path); }, [&] { is_file(path); },
+             [&] { read_file(path); }, [&] { list_folder(path); }, [&] { make_folders(path); },
+             [&] { remove_file(path); }, [&] { remove_tree(path); },
+             [&] { replace_file(path, ""); }, [&] { Folder f(path); },
+             [&] { move_to(path, "/tmp/x"); }, [&] { move_to("/tmp/no-such-file", path); },
+             [&] { move_into(path, tmp); }, [&] { publish(new_spool(tmp), tmp, path, {}); },
+             [&] { walk_tree(path, false, {}); }, [&] { measure_folders({path}); }})
         EXPECT_THROW(call(), ValueError);
 }
 

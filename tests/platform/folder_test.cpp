@@ -9,7 +9,9 @@
 #include <functional>
 #include <thread>
 
+#include "platform/publish.h"
 #include "platform/text.h"
+#include "platform/tree.h"
 #include "support/panel.h"
 
 using namespace zarn;
@@ -61,7 +63,8 @@ const std::vector<Use> USES = {
          home.give("work/file", {1234, 1234, 0777});
      }},
     {"replace", [](const Folder& home) { home.replace("work/file", "root was here"); }},
-    {"publish", [](const Folder& home) { home.publish(home.new_spool(), "work/whole"); }},
+    {"publish",
+     [](const Folder& home) { publish(new_spool(home), home.below("work"), "whole", {}); }},
     {"rename from", [](const Folder& home) { home.rename_over("work/file", "taken"); }},
     {"rename to", [](const Folder& home) { home.rename_over("mine", "work/file"); }},
     {"remove", [](const Folder& home) { home.remove("work/file"); }},
@@ -144,17 +147,6 @@ TEST(Folder, DoesTheWork) {
     EXPECT_EQ(read_file(run.path() + "/script"), "new");
     EXPECT_THROW(run.replace("script", [](int) { throw ValueError("no"); }), ValueError);
     EXPECT_EQ(run.list().size(), 1u);
-
-    // What arrives slowly has no name until it is whole, and may come from another disk.
-    for (const Folder& disk : {Folder(t.path), Folder("/dev/shm")}) {
-        Spool spool = disk.new_spool();
-        spool.write(std::string(3 << 20, 'x'));
-        EXPECT_EQ(run.list().size(), 1u);
-        run.publish(spool, "slow", 0600);
-        EXPECT_EQ(read_file(run.path() + "/slow"), std::string(3 << 20, 'x'));
-        EXPECT_EQ(run.status("slow")->st_mode & 07777, 0600u);
-        EXPECT_TRUE(run.remove("slow"));
-    }
 
     EXPECT_FALSE(run.status("missing"));
     EXPECT_FALSE(run.status("script/below a file"));

@@ -181,7 +181,7 @@ TEST(Multipart, TakesFilesInOnlyWhereTheyAreAskedForAndFit) {
 
 // Somebody may empty the storage, or mount another disk in its place, while the panel runs.
 TEST(Multipart, MakesItsFolderAgain) {
-    const std::string before = spool_folder();
+    const std::string before = real_path(spool_folder().path());
     testing::TempFolder storage;
     set_spool_folder(storage / "uploads");
     EXPECT_TRUE(with_body(MULTIPART, multipart_body()).file("f"));

@@ -17,7 +17,10 @@
 #include <thread>
 
 #include "platform/files.h"
+#include "platform/folder.h"
+#include "platform/publish.h"
 #include "platform/text.h"
+#include "platform/tree.h"
 #include "support/panel.h"
 #include "support/trouble.h"
 
@@ -27,9 +30,10 @@ using zarn::testing::TempFolder;
 namespace {
 
 std::string put(const std::string& folder, const std::string& name, std::string_view text) {
-    Spool spool = new_spool(folder);
+    const Folder place(folder);
+    Spool spool = new_spool(place);
     spool.write(text);
-    return publish(std::move(spool), folder, name, {}).name;
+    return publish(std::move(spool), place, name, {}).name;
 }
 
 std::set<std::string> names(const std::string& folder) {
@@ -102,8 +106,10 @@ TEST(Publish, ManyAtOnceEachGetTheirOwn) {
             if (i % 2) {
                 put(t.path, "a.txt", text);
             } else {
-                replace_file(t / text, text);
-                publish(t / text, t.path, "a.txt");
+                make_folders(t / text);
+                replace_file(t / (text + "/a.txt"), text);
+                move_into(t / (text + "/a.txt"), Folder(t.path));
+                remove_tree(t / text);
             }
         });
     for (auto& thread : threads) thread.join();
@@ -115,24 +121,24 @@ TEST(Publish, ManyAtOnceEachGetTheirOwn) {
 
 TEST(Publish, GivesTheFileItsOwner) {
     TempFolder t;
-    Spool spool = new_spool(t.path);
+    Spool spool = new_spool(Folder(t.path));
     auto result =
-        publish(std::move(spool), t.path, "a", {.user = 1234, .group = 1235, .mode = 0640});
+        publish(std::move(spool), Folder(t.path), "a", {.user = 1234, .group = 1235, .mode = 0640});
     EXPECT_EQ(result.owner_error, "");
     auto status = *stat_of(t / "a");
     EXPECT_EQ(std::tuple(status.st_uid, status.st_gid, status.st_mode & 07777),
               std::tuple(1234u, 1235u, 0640u));
-    EXPECT_THROW(publish(new_spool(t.path), t / "missing", "a", {}), OsError);
+    EXPECT_THROW(publish(new_spool(Folder(t.path)), Folder(t / "missing"), "a", {}), OsError);
 }
 
 // After a power cut it would be there, and empty.
 TEST_F(OtherDisk, NamesNothingThatIsNotOnTheDisk) {
     replace_file(here + "/old", "old");
     std::thread([&] {
-        Spool spool = new_spool(here), copied = new_spool(here);
+        Spool spool = new_spool(Folder(here)), copied = new_spool(Folder(here));
         zarn::testing::refuse_call(SYS_fsync, EIO, copied.fd.get());
-        EXPECT_THROW(publish(std::move(spool), here, "new", {}), OsError);
-        EXPECT_THROW(publish(std::move(copied), there, "new", {}), OsError);
+        EXPECT_THROW(publish(std::move(spool), Folder(here), "new", {}), OsError);
+        EXPECT_THROW(publish(std::move(copied), Folder(there), "new", {}), OsError);
         EXPECT_THROW(replace_file(here + "/old", "new"), OsError);
     }).join();
     EXPECT_EQ(names(here), std::set<std::string>{"old"});
@@ -142,9 +148,9 @@ TEST_F(OtherDisk, NamesNothingThatIsNotOnTheDisk) {
 
 TEST_F(OtherDisk, ReceivesSpools) {
     put(there, "a", "old");
-    Spool spool = new_spool(here);
+    Spool spool = new_spool(Folder(here));
     spool.write("new");
-    EXPECT_EQ(publish(std::move(spool), there, "a", {.mode = 0640}).name, "a (1)");
+    EXPECT_EQ(publish(std::move(spool), Folder(there), "a", {.mode = 0640}).name, "a (1)");
     EXPECT_EQ(read_file(there + "/a (1)"), "new");
     EXPECT_EQ(stat_of(there + "/a (1)")->st_mode & 07777, 0640u);
     EXPECT_EQ(names(there).size(), 2u);
@@ -181,7 +187,7 @@ TEST_F(OtherDisk, MovesWholeFoldersWithAllThatBelongsToThem) {
         };
     };
     walk_tree(from, true, describe(before));
-    EXPECT_EQ(publish(from, there, "photos"), "photos (1)");
+    EXPECT_EQ(move_into(from, Folder(there)), "photos (1)");
     walk_tree(to, true, describe(after));
     EXPECT_EQ(after, before);
     EXPECT_EQ(before.size(), 5u);
@@ -226,11 +232,11 @@ TEST_F(OtherDisk, AFullDiskKeepsNothingCut) {
         }
     };
     const TempFolder elsewhere;
-    Spool spool = new_spool(elsewhere.path);
+    Spool spool = new_spool(Folder(elsewhere.path));
     spool.write(large);
-    EXPECT_EQ(refused([&] { publish(std::move(spool), there, "a", {}); }), ENOSPC);
-    EXPECT_EQ(refused([&] { publish(here + "/folder", there, "a"); }), ENOSPC);
-    EXPECT_EQ(refused([&] { publish(here + "/folder/large", there, "a"); }), ENOSPC);
+    EXPECT_EQ(refused([&] { publish(std::move(spool), Folder(there), "a", {}); }), ENOSPC);
+    EXPECT_EQ(refused([&] { move_into(here + "/folder", Folder(there)); }), ENOSPC);
+    EXPECT_EQ(refused([&] { move_into(here + "/folder/large", Folder(there)); }), ENOSPC);
     EXPECT_EQ(refused([&] { move_to(here + "/folder", there + "/a"); }), ENOSPC);
     EXPECT_EQ(refused([&] { replace_file(there + "/taken", large + "new"); }), ENOSPC);
     EXPECT_EQ(names(there), std::set<std::string>{"taken"});
@@ -252,7 +258,7 @@ TEST_F(OtherDisk, WhatArrivesMeanwhileStays) {
             arrived++;
     });
     while (!exists(busy + "/new 10")) std::this_thread::yield();
-    publish(busy, there, "busy");
+    move_into(busy, Folder(there));
     moved = true;
     writer.join();
     auto all = names(there + "/busy");
@@ -268,7 +274,7 @@ TEST_F(OtherDisk, WhatIsBeingWrittenStays) {
     const std::string busy = here + "/backup/day/busy";
     const Fd writer = open_file(busy, O_CREAT | O_WRONLY);
     write_all(writer.get(), "first ");
-    EXPECT_THROW(publish(busy, there, "busy"), OsError);
+    EXPECT_THROW(move_into(busy, Folder(there)), OsError);
     EXPECT_TRUE(move_to(here + "/backup", there + "/backup"));
     write_all(writer.get(), "second");
     EXPECT_EQ(read_file(busy), "first second");
@@ -323,14 +329,17 @@ TEST(Publish, WorksOnSimpleFileSystems) {
                 return sock_filter{BPF_LD | BPF_W | BPF_ABS, 0, 0, uint32_t(offset)};
             };
             auto answer = [](uint32_t value) { return sock_filter{BPF_RET | BPF_K, 0, 0, value}; };
+            const uint32_t second_name = links ? uint32_t(-1) : SYS_linkat;
             sock_filter steps[] = {load(offsetof(seccomp_data, nr)),
-                                   jump_if(BPF_JEQ, SYS_renameat2, 6, 0),
-                                   jump_if(BPF_JEQ, links ? uint32_t(-1) : SYS_link, 6, 0),
-                                   jump_if(BPF_JEQ, SYS_openat, 0, 3),
+                                   jump_if(BPF_JEQ, SYS_renameat2, 8, 0),
+                                   jump_if(BPF_JEQ, SYS_openat, 0, 2),
                                    load(offsetof(seccomp_data, args[2])),
-                                   jump_if(BPF_JSET, O_TMPFILE & ~O_DIRECTORY, 0, 1),
-                                   answer(SECCOMP_RET_ERRNO | EOPNOTSUPP),
+                                   jump_if(BPF_JSET, O_TMPFILE & ~O_DIRECTORY, 4, 3),
+                                   jump_if(BPF_JEQ, second_name, 0, 2),
+                                   load(offsetof(seccomp_data, args[4])),
+                                   jump_if(BPF_JEQ, 0, 3, 0),
                                    answer(SECCOMP_RET_ALLOW),
+                                   answer(SECCOMP_RET_ERRNO | EOPNOTSUPP),
                                    answer(SECCOMP_RET_ERRNO | EINVAL),
                                    answer(SECCOMP_RET_ERRNO | EPERM)};
             sock_fprog program = {std::size(steps), steps};
@@ -342,8 +351,9 @@ TEST(Publish, WorksOnSimpleFileSystems) {
             EXPECT_EQ(put(t.path, "a.txt", "2"), "a (1).txt");
             make_folders(t / "folder/inside");
             make_folders(t / "target/folder");
-            EXPECT_EQ(publish(t / "folder", t / "target", "folder"), "folder (1)");
-            EXPECT_EQ(publish(t / "a.txt", t / "target", "folder"), "folder (2)");
+            EXPECT_EQ(move_into(t / "folder", Folder(t / "target")), "folder (1)");
+            EXPECT_TRUE(move_to(t / "a.txt", t / "folder"));
+            EXPECT_EQ(move_into(t / "folder", Folder(t / "target")), "folder (2)");
             EXPECT_FALSE(move_to(t / "a (1).txt", t / "target"));
         }).join();
         EXPECT_EQ(names(t.path), (std::set<std::string>{"a (1).txt", "target"}));

@@ -7,7 +7,9 @@
 #include <map>
 
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/text.h"
+#include "platform/tree.h"
 #include "support/panel.h"
 
 using namespace zarn;

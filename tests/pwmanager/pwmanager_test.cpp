@@ -223,6 +223,42 @@ TEST_F(PasswordManager, KeepsTheVaultThatWasSeenLast) {
     EXPECT_EQ(answers, (std::set<std::string>{"HTTP/1.1 200 OK", "HTTP/1.1 409 Conflict"}));
 }
 
+// Browsers still know the revisions that came after the copy, and must not replace what comes now.
+TEST_F(PasswordManager, TellsOldRevisionsFromNewOnesAfterARestore) {
+    create(alice, "alice");
+    const std::string desk = token_of("alice"), laptop = token_of("alice");
+    for (const int seen : {0, 1}) ASSERT_EQ(put(desk, "AAE=", seen).status, 200);
+    d.run("CREATE TEMP TABLE copy AS SELECT * FROM pw_vaults");
+    for (const int seen : {2, 3, 4}) ASSERT_EQ(put(laptop, "AAI=", seen).status, 200);
+    d.run("DELETE FROM pw_vaults");
+    d.run("INSERT INTO pw_vaults SELECT username, blob, revision, updated - 86400 FROM copy");
+    d.commit();
+
+    int64_t revision = 2;
+    for (int i = 0; i < 4; i++) {
+        revision = int_of(put(desk, "AAM=", revision).as_json().at("revision"));
+        for (const int seen : {3, 4, 5})
+            EXPECT_EQ(error(put(laptop, "AAI=", seen)), "409 conflict");
+    }
+}
+
+// Before there were access accounts, a vault had the name of its user.
+TEST_F(PasswordManager, KeepsAnOldVaultForItsUser) {
+    d.run("INSERT INTO pw_vaults VALUES('alice', x'00', 7, 0), ('bob', x'01', 3, 0)");
+    d.commit();
+    Client bob = panel.signed_in("bob");
+    EXPECT_EQ(create(bob, "alice"), "That access username is already taken — pick another.");
+    create(bob, "other");
+    create(alice, "alice");
+    EXPECT_EQ(api("GET", "vault", token_of("alice")).as_json().at("revision"), 7);
+
+    // Nor does the next tenant of that name get it.
+    Client admin = panel.signed_in("admin");
+    admin.post("/tenants/delete", {{"username", "bob"}, {"purge", "0"}});
+    EXPECT_EQ(count("pw_creds"), 1);
+    EXPECT_EQ(count("pw_vaults"), 1);
+}
+
 // The password that is needed to make room may be among them.
 TEST_F(PasswordManager, GivesTheVaultWhateverTheDiskRefuses) {
     const auto shell = [&](const std::string& script) {

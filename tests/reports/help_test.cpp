@@ -4,6 +4,7 @@
 #include "core/constants.h"
 #include "platform/clock.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/process.h"
 #include "platform/text.h"
 #include "support/panel.h"

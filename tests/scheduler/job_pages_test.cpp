@@ -193,5 +193,65 @@ TEST_F(JobPages, AnEditedJobDoesWhatItsFormSays) {
     }
 }
 
+// The value of a hidden field behind that text.
+std::string hidden(const Reply& page, const std::string& behind, const std::string& name) {
+    const std::string field = format("name=\"%s\" value=\"", name);
+    const size_t at = page.body.find(field, page.body.find(behind));
+    if (at == std::string::npos) return "";
+    const size_t begin = at + field.size();
+    return page.body.substr(begin, page.body.find('"', begin) - begin);
+}
+
+TEST_F(JobPages, OfYesterdayUndoNothing) {
+    acme.post("/scheduler/save", form());
+    const std::string id = job_of(acme), edit = "/scheduler/edit/" + id;
+    const auto save = [&](const char* script, const Reply& page) {
+        return acme.post("/scheduler/save",
+                         form({{"id", id},
+                               {"script_text", script},
+                               {"edition", hidden(page, "/scheduler/save", "edition")}}));
+    };
+    const Reply old_form = acme.get(edit), old_list = acme.get("/scheduler");
+    EXPECT_EQ(acme.said(save("echo today", old_form)), "Job saved.");
+    const Reply refused = save("echo yesterday", old_form);
+    EXPECT_TRUE(refused.has("this job was changed after you opened it"));
+    EXPECT_TRUE(refused.has("echo yesterday")) << "what he wrote is lost";
+    EXPECT_TRUE(acme.get(edit).has("echo today"));
+    EXPECT_EQ(acme.said(save("echo both", refused)), "Job saved.");
+
+    const Reply all = admin.get("/scheduler");
+    for (int i = 0; i < 2; i++) {  // two people, or two windows
+        acme.post("/scheduler/toggle",
+                  {{"id", id}, {"on", hidden(old_list, "/scheduler/toggle", "on")}});
+        EXPECT_TRUE(acme.get("/scheduler").has("Disabled"));
+        admin.post("/scheduler/suspend", {{"on", hidden(all, "/scheduler/suspend", "on")}});
+        EXPECT_TRUE(acme.get("/scheduler").has("Job execution is suspended"));
+    }
+}
+
+TEST_F(JobPages, TimesAreThoseOfTheHostsZone) {
+    const std::string zone = real_path("/etc/localtime");
+    panel.answer("timedatectl", "exit 1");  // then the panel sets it itself
+    const auto move_to = [&](const char* name) {
+        admin.post("/settings", {{"form", "timezone"}, {"timezone", name}});
+    };
+    move_to("Europe/Bucharest");
+    acme.post("/scheduler/save", form({{"sched_time", "03:30"}}));
+    move_to("Asia/Tokyo");
+    EXPECT_EQ(local_time(next_run(), "%H:%M"), "03:30");
+    EXPECT_LT(next_run(), now() + 86400);
+    // By the new time it is over, and it hasn't run.
+    const double soon = now() + 3600;
+    acme.post("/scheduler/save", form({{"id", job_of(acme)},
+                                       {"sched_type", "once"},
+                                       {"sched_time", *local_time(soon, "%H:%M")},
+                                       {"sched_date", *local_time(soon, "%Y-%m-%d")}}));
+    const double wanted = next_run();
+    move_to("Pacific/Auckland");
+    EXPECT_EQ(next_run(), wanted);
+    EXPECT_TRUE(acme.get("/scheduler").has("Enabled"));
+    replace_link("/etc/localtime", zone);
+}
+
 }  // namespace
 }  // namespace zarn::scheduler

@@ -15,6 +15,7 @@
 #include "core/settings.h"
 #include "platform/clock.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/process.h"
 #include "platform/text.h"
 #include "scheduler/failure_mail.h"
@@ -213,6 +214,7 @@ TEST_F(Runs, EndAsTheirScriptsDo) {
     for (const auto& [script, status, code, err] : std::vector<Case>{
              {"echo 1 >a; echo oh >&2; exit 3", "exit-code", 3, "oh\n"},
              {"echo 1 >a; kill -KILL $$", "exit-code", 255, ""},
+             {"echo 1 >a; kill -TERM $$", "exit-code", 15, ""},
              {"echo 1 >a; sleep 60", "timeout", 1, ""},
          }) {
         const JobRun result = start(script);
@@ -448,7 +450,12 @@ TEST_F(Runs, BeginOnlyWhenTheyAreDueAndMay) {
     set_uptime(1000);
     EXPECT_EQ(running_count(), 1);
     EXPECT_EQ(job_get(due.id)->next_run, 1);
-    stop_run(long_one.id, "the test is over");
+    {
+        const NoRuns deleted("alice");  // ends those that run
+        EXPECT_EQ(running_count(), 0);
+        sched_tick();
+        EXPECT_EQ(running_count(), 0);
+    }
     running.wait();
 
     EXPECT_EQ(purge_orphan_jobs(), 1);
@@ -514,6 +521,12 @@ TEST_F(Runs, AFailureIsMailedOnceAnHour) {
         });
         start("exit 1", {.notify_fail = true});
     }
+    // A job went with its owner, whose name is another tenant's by now.
+    const Job gone = add(LONG, {.owner = "bob", .notify_fail = true});
+    const auto running = start_beside(gone);
+    db([&](Db& d) { d.run("DELETE FROM jobs WHERE id = ?", gone.id); });
+    stop_run(gone.id, "the test is over");
+    running.wait();
     start("exit 1", {.owner = "bob", .notify_fail = true});
     std::vector<std::string> receivers;
     for (const auto& mail : server.wait_for(MOST_FAILURE_MAILS + 1)) receivers.push_back(mail.to);

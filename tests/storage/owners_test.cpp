@@ -13,11 +13,13 @@
 #include "core/settings.h"
 #include "platform/clock.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/process.h"
 #include "platform/router.h"
 #include "platform/text.h"
 #include "routes.h"
 #include "storage/datastores.h"
+#include "storage/ftp_accounts.h"
 #include "storage/groups.h"
 #include "storage/paths.h"
 #include "storage/quota.h"
@@ -115,6 +117,22 @@ TEST_F(Accounts, ALinkInPlaceOfAHomeGivesNoFolderAway) {
     }
     EXPECT_EQ(storage::Owners().owning_account(at("alice2/file")), "");
     EXPECT_EQ(storage::Owners().owning_account(at("new/file")), "moved");
+}
+
+// Its first backup would go with that folder.
+TEST_F(Accounts, NobodyMovesIntoAFolderThatIsBeingDeleted) {
+    make_folders(at("alice/old/deep"));
+    const auto create = [] {
+        storage::AccountChanges().create("late", "secret123", at("alice/old/deep"));
+    };
+    {
+        const storage::ClosedFolder closed(at("alice/old"));
+        EXPECT_THROW(create(), storage::AccountError);
+        EXPECT_FALSE(storage::is_host_user("late"));
+    }
+    create();
+    EXPECT_TRUE(storage::is_host_user("late"));
+    run({"userdel", "late"});
 }
 
 TEST_F(Accounts, TheUserListKeepsEveryChange) {

@@ -7,6 +7,7 @@
 #include "core/constants.h"
 #include "core/settings.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/http.h"
 
 namespace zarn::web {

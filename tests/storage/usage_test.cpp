@@ -10,6 +10,8 @@
 #include "core/constants.h"
 #include "core/settings.h"
 #include "platform/files.h"
+#include "platform/folder.h"
+#include "platform/publish.h"
 #include "storage/paths.h"
 #include "storage/quota.h"
 #include "storage/vault_names.h"

@@ -14,6 +14,7 @@
 #include "core/settings.h"
 #include "platform/clock.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/process.h"
 #include "platform/text.h"
 #include "storage/owners.h"
@@ -160,6 +161,9 @@ TEST_F(Repairs, GiveTenantsTimeWhoseVaultCountsNow) {
     CONFIG.update([&](json_object& all) {
         all = {{"web_users", users}, {"quota_grace_days", 7}, {"quota_vault_notice", "kept"}};
     });
+    replace_file(FSTAB, format("UUID=0 %s ext4 nofail 0 0\n", STORAGE_ROOT));
+    EXPECT_THROW(repair_vault_quota_notice(), OsError) << "its disk comes later";
+    replace_file(FSTAB, "");
     repair_vault_quota_notice();
     EXPECT_EQ(CONFIG.get("quota_vault_notice"), json({"full"}));
     const json saved = CONFIG.get("web_users");
@@ -183,7 +187,11 @@ TEST_F(Repairs, GiveBackWhatRootMadeInPeoplesHomes) {
         storage::userlist_add(name);
     }
     const auto id = [](const char* name) { return ::getpwnam(name)->pw_uid; };
-    EXPECT_EQ(repair_web_folder_owners(), "re-owned 3 entries");
+    replace_file(FSTAB, format("UUID=0 %s ext4 nofail 0 0\n", inner));
+    EXPECT_THROW(repair_web_folder_owners(), OsError);
+    EXPECT_EQ(status(inner + "/deep/b").st_uid, 0u) << "what lies there isn't the account's";
+    replace_file(FSTAB, "");
+    EXPECT_EQ(repair_web_folder_owners(), "re-owned 2 entries");
     EXPECT_EQ(status(outer + "/a").st_uid, id("carol-nas"));
     EXPECT_EQ(status(outer + "/a").st_mode & 07777, 0640u);
     EXPECT_EQ(status(inner + "/deep/b").st_uid, id("carol-pc"));

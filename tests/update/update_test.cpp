@@ -149,7 +149,7 @@ TEST_F(Updates, UnpackNothingFromABadPackage) {
     const std::string target = folder / "target";
     make_folders(target);
     const auto unpack = [&](const std::string& package) {
-        Spool spool = new_spool(folder.path);
+        Spool spool = new_spool(Folder(folder.path));
         spool.write(package);
         return failure_of([&] { safe_extract(spool, target); });
     };
@@ -199,7 +199,7 @@ TEST_F(Updates, GiveFilesToWhoHasTheirOwnersName) {
     make_folders(source / "deploy");
     replace_file(source / "deploy/tool", "x", 0751);
     const auto owner_after = [&](const std::string& owner) {
-        Spool spool = new_spool(folder.path);
+        Spool spool = new_spool(Folder(folder.path));
         spool.write(packed(source.path, {"--owner=" + owner, "--group=" + owner}));
         safe_extract(spool, target);
         const auto status = stat_of(target + "/deploy/tool").value();
@@ -294,7 +294,7 @@ TEST_F(Updates, SurviveAPowerCutAtAnyStep) {
     int call = 0, replaced = 0;
     for (bool cut = true; cut; call++) {
         for (const char* place : {"", ".bak", ".new", ".old"})
-            remove_tree(Held(real_path(INSTALL_DIR + place)));
+            remove_tree(real_path(INSTALL_DIR + place));
         fill(INSTALL_DIR, "2.55");
         fill(INSTALL_DIR + ".bak", "2.54");
         fill(INSTALL_DIR + ".new", "2.56");

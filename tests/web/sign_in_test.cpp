@@ -317,7 +317,7 @@ TEST(SignIn, KeepsFourThousandInItsLogAndEverybodysShare) {
 
 // The administrator must get in to make room.
 TEST(SignIn, WorksOnAFullDisk) {
-    Panel panel;
+    Panel panel({{"quota_vault_notice", {"moved out"}}});  // his home page has something to forget
     const auto shell = [&](const std::string& script) {
         return run({"sh", "-c", script, panel.data});
     };

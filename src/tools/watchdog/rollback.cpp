@@ -7,6 +7,7 @@
 
 #include "log.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/text.h"
 #include "service.h"
 
