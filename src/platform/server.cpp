@@ -34,6 +34,7 @@ constexpr size_t MOST_HEAD = 64 << 10;    // request line and headers; links car
 constexpr size_t IDLE_BUFFER = 4 << 10;   // what a sleeping connection keeps
 constexpr size_t SHORT_REST = 256 << 10;  // of a body: worth reading to keep the connection
 constexpr uint64_t PACKET = 64 << 10;     // no packet is larger
+constexpr int UNSENT = 512 << 10;         // of a slow download, held in memory meanwhile
 constexpr int LINGER = 30;                // seconds of silence that end a refused body
 // Handlers render pages and read databases here. Pages that are never touched cost nothing, and
 // below 2 MiB the kernel can't back a stack with one huge page.
@@ -504,6 +505,7 @@ void serve(const ServerOptions& options) {
             set_silence(socket.get(), options.silence);
             int on = 1;
             setsockopt(socket.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+            setsockopt(socket.get(), IPPROTO_TCP, TCP_NOTSENT_LOWAT, &UNSENT, sizeof UNSENT);
             auto connection =
                 std::make_unique<Connection>(std::move(socket), address_of(peer), options);
             error = pthread_create(&thread, &attributes, run_connection, connection.get());
