@@ -10,6 +10,7 @@
 #include "core/constants.h"
 #include "core/db.h"
 #include "core/settings.h"
+#include "host/certificates.h"
 #include "host/disks.h"
 #include "host/firewall.h"
 #include "host/ipv6.h"
@@ -25,6 +26,7 @@
 #include "routes.h"
 #include "scheduler/loop.h"
 #include "scheduler/sandbox.h"
+#include "storage/ftp_accounts.h"
 #include "storage/ftp_sessions.h"
 #include "storage/quota.h"
 #include "update/checker.h"
@@ -47,15 +49,18 @@ struct BootStep {
 const std::vector<BootStep>& boot_steps() {
     static const std::vector<BootStep> steps = {
         {"update", update::update_finalize_boot},
+        {"FTP homes", storage::open_homes_to_ftp, true},
         {"boot repairs", update::start_boot_repairs},
         {"help book", reports::start_help_prewarm},
         {"IPv6 switch", host::apply_ipv6_state_at_boot, true},
         {"firewall", host::fw_restore_on_boot, true},
         {"public download host", host::ensure_public_dl_boot, true},
+        {"certificate's renewal", host::ensure_le_renewal, true},
         {"system message bus", scheduler::ensure_system_bus, true},
         {"network hardening", host::apply_net_hardening, true},
         {"unconfirmed network change", host::net_restore_on_boot, true},
         {"datastores", host::reconcile_datastores_boot, true},
+        {"unfinished FTP homes", storage::finish_homes, true},
         {"FTP encryption", accounts::apply_ftp_tls_at_boot, true},
         {"left-over copies", remove_cut_copies, true},
         {"database maintenance", start_db_maintenance},

@@ -10,7 +10,9 @@ if ! grep -qxsF "$(head -n 1 "$wanted")" $site; then
         cp $site $site.bak
         echo "zarnstorage: replaced $site; the former file is $site.bak."
     fi
-    cp "$wanted" $site
+    cp "$wanted" $site.new
+    sync $site.new
+    mv $site.new $site  # whole or not at all: without it nobody reaches the panel
 elif ! cmp -s "$wanted" $site; then
     echo "zarnstorage: kept your own $site."
 fi

@@ -5,30 +5,13 @@
 #include "core/constants.h"
 #include "core/settings.h"
 #include "platform/addresses.h"
+#include "platform/fetch.h"
 #include "platform/log.h"
 #include "platform/router.h"
 #include "platform/text.h"
 
 namespace zarn::accounts {
 namespace {
-
-// The host of "name:8443", "[::1]:8443" or a bare IPv6 address; "" for what could lead elsewhere.
-std::string host_only(const std::string& raw) {
-    std::string host = lower(trim(raw));
-    if (host.starts_with('[')) return host.substr(1, host.find(']') - 1);
-    if (host.find_first_of("@/\\") != host.npos) return "";
-    const size_t colon = host.find(':');
-    return colon != host.npos && host.find(':', colon + 1) == host.npos ? host.substr(0, colon)
-                                                                        : host;
-}
-
-// Of "https://user@name:8443/path".
-std::string host_of_url(const std::string& url) {
-    const size_t scheme = url.find("://");
-    std::string rest = scheme == url.npos ? url : url.substr(scheme + 3);
-    rest = rest.substr(0, rest.find_first_of("/?#"));
-    return host_only(rest.substr(rest.rfind('@') + 1));
-}
 
 std::string machine_name() {
     char name[256] = "";
@@ -38,9 +21,8 @@ std::string machine_name() {
 
 }  // namespace
 
-std::string base_for(const std::string& host) {
-    return format(host.find(':') == host.npos ? "https://%s:%d" : "https://[%s]:%d", host,
-                  WEB_HTTPS_PORT);
+std::string base_for(const std::string& host, int port) {
+    return format(host.find(':') == host.npos ? "https://%s:%d" : "https://[%s]:%d", host, port);
 }
 
 std::string public_base() {
@@ -51,8 +33,8 @@ std::string public_base() {
 
 std::set<std::string> known_hosts() {
     std::set<std::string> hosts = global_ipv6_addrs();
-    hosts.insert(
-        {host_of_url(public_base()), lower(trim(CONFIG.text("le_domain"))), primary_ipv4()});
+    hosts.insert({lower(trim(CONFIG.text("le_domain"))), primary_ipv4()});
+    if (const auto base = parse_url(public_base())) hosts.insert(base->host);
     if (const std::string name = machine_name(); name.find('.') != name.npos) hosts.insert(name);
     hosts.erase("");
     return hosts;
@@ -77,7 +59,7 @@ std::string ext_url(const std::string& endpoint, const Values& values) {
 std::string mail_url(const std::string& endpoint, const Values& values) {
     const std::string path = url_for(endpoint, values);
     if (const std::string base = public_base(); !base.empty()) return base + path;
-    const std::string host = has_request() ? host_only(request().host) : "";
+    const std::string host = has_request() ? lower(request().host_name()) : "";
     if (!host.empty() && known_hosts().contains(host)) return base_for(host) + path;
     const std::string fallback = fallback_base();
     if (!host.empty())

@@ -13,10 +13,17 @@ namespace {
 
 constexpr int RESET_TTL = 3600;  // password-reset tokens
 
+// Changes with everything that ends a link: another password, another address for mails, the next
+// user of that name.
+std::string mark_of(const std::string& user) {
+    return text_of(user_value(user, "hash")) + " " + text_of(user_value(user, "email"));
+}
+
 struct ResetTokens {
     struct Entry {
-        std::string user;
+        std::string user, mark;
         double expires;  // by the steady clock: setting the time opens nothing
+        bool is_good() const { return expires >= steady_now() && mark == mark_of(user); }
     };
     std::mutex lock;
     std::map<std::string, Entry> entries;
@@ -113,8 +120,8 @@ std::string make_reset_token(const std::string& username) {
     auto token = random_token(32);
     auto& tokens = reset_tokens();
     std::lock_guard lock(tokens.lock);
-    std::erase_if(tokens.entries, [](auto& item) { return item.second.expires < steady_now(); });
-    tokens.entries[token] = {username, steady_now() + RESET_TTL};
+    std::erase_if(tokens.entries, [](auto& item) { return !item.second.is_good(); });
+    tokens.entries[token] = {username, mark_of(username), steady_now() + RESET_TTL};
     return token;
 }
 
@@ -122,7 +129,7 @@ std::optional<std::string> reset_token_user(const std::string& token) {
     auto& tokens = reset_tokens();
     std::lock_guard lock(tokens.lock);
     auto found = tokens.entries.find(token);
-    if (found == tokens.entries.end() || found->second.expires < steady_now()) return {};
+    if (found == tokens.entries.end() || !found->second.is_good()) return {};
     return found->second.user;
 }
 
@@ -130,14 +137,8 @@ std::optional<std::string> pop_reset_token(const std::string& token) {
     auto& tokens = reset_tokens();
     std::lock_guard lock(tokens.lock);
     auto entry = tokens.entries.extract(token);
-    if (!entry || entry.mapped().expires < steady_now()) return {};
+    if (!entry || !entry.mapped().is_good()) return {};
     return entry.mapped().user;
-}
-
-void delete_all_of(const std::string& user) {
-    auto& tokens = reset_tokens();
-    std::lock_guard lock(tokens.lock);
-    std::erase_if(tokens.entries, [&](auto& item) { return item.second.user == user; });
 }
 
 }  // namespace zarn::accounts

@@ -38,11 +38,10 @@ bool change_user(std::string_view name, const std::function<void(json_object& re
 // that makes the change stays. ValueError for a name without a record.
 void set_web_password(const std::string& username, const std::string& new_password);
 
-// Links of an hour and one use, with which a user sets a new password. In memory: a restart ends
-// them all.
+// Links of an hour and one use, with which a user sets a new password. They end with the password and
+// the address for mails that he had. In memory: a restart ends them all.
 std::string make_reset_token(const std::string& username);
 std::optional<std::string> reset_token_user(const std::string& token);  // leaves the token alone
 std::optional<std::string> pop_reset_token(const std::string& token);   // uses it up, valid or not
-void delete_all_of(const std::string& user);  // only these: a tenant's record goes last
 
 }  // namespace zarn::accounts

@@ -123,6 +123,10 @@ const storage::FtpAccount& named_account(const Owners& owners, const std::string
     return *account;
 }
 
+std::string edited(const storage::FtpAccount& account, const std::vector<std::string>& changed) {
+    return fill(t("ftp_edit_saved"), {{"u", account.name}, {"what", join(changed, ", ")}});
+}
+
 // Applies an edit form and names what changed. The text of the ValueError is for the user.
 std::vector<std::string> apply_edit(storage::AccountChanges& changes,
                                     const storage::FtpAccount& account) {
@@ -144,7 +148,9 @@ std::vector<std::string> apply_edit(storage::AccountChanges& changes,
             changed.push_back(t("ftp_edit_folder_done"));
         }
     } catch (const storage::AccountError& error) {
-        throw ValueError(edit_problem(error));
+        // Whoever isn't told that the password is another one loses his next backup.
+        throw ValueError((changed.empty() ? "" : edited(account, changed) + " ") +
+                         edit_problem(error));
     }
     return changed;
 }
@@ -229,8 +235,7 @@ Response edit_user() {
     try {
         const auto changed = apply_edit(changes, account);
         if (changed.empty()) return back_home(t("ftp_edit_nochange"), "ok");
-        return back_home(fill(t("ftp_edit_saved"), {{"u", name}, {"what", join(changed, ", ")}}),
-                         "ok");
+        return back_home(edited(account, changed), "ok");
     } catch (const ValueError& error) {
         return back(url_for("edit_user", {{"username", name}}), error.what());
     }

@@ -22,26 +22,6 @@ std::string rotated(int number) {
     return APP_LOG_FILE + "." + std::to_string(number);
 }
 
-bool ends_line(uint32_t c) {
-    return (c >= 0x0a && c <= 0x0d) || (c >= 0x1c && c <= 0x1e) || c == 0x85 || c == 0x2028 ||
-           c == 0x2029;
-}
-
-std::vector<std::string> lines_of(std::string_view text) {
-    std::vector<std::string> lines;
-    size_t begin = 0;
-    for (size_t at = 0; at < text.size();) {
-        const size_t end = at;
-        const uint32_t c = decode_utf8(text, at);
-        if (!ends_line(c)) continue;
-        lines.emplace_back(text.substr(begin, end - begin));
-        if (c == '\r' && at < text.size() && text[at] == '\n') at++;
-        begin = at;
-    }
-    if (begin < text.size()) lines.emplace_back(text.substr(begin));
-    return lines;
-}
-
 }  // namespace
 
 std::string tail_log(const std::string& path, size_t max_bytes, size_t max_lines) {
@@ -58,7 +38,7 @@ std::string tail_log(const std::string& path, size_t max_bytes, size_t max_lines
     }
     // The cut may have fallen into a line.
     if (const size_t end = text.find('\n'); cut_off && end != text.npos) text.erase(0, end + 1);
-    auto lines = lines_of(text);
+    auto lines = split_lines(text);
     if (lines.size() > max_lines) lines.erase(lines.begin(), lines.end() - ptrdiff_t(max_lines));
     return join(lines, "\n");
 }

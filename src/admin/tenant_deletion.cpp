@@ -23,42 +23,20 @@
 #include "storage/quota_mail.h"
 #include "storage/vault_names.h"
 #include "vault/keys.h"
+#include "web/hooks.h"
 #include "web/login_log.h"
+#include "web/sign_in.h"
 
 namespace zarn::admin {
 namespace {
 
-// Deleting much data takes a while, in which nothing new may come. Unless the record goes in the
-// end, the tenant can sign in again: a deletion that failed must not lock him out.
-class NoSignIn {
-  public:
-    explicit NoSignIn(const std::string& name)
-        : name_(name), hash_(accounts::user_value(name, "hash")) {
-        try {
-            accounts::change_user(name, [](json_object& record) {
-                record["hash"] = "";
-                record["sess_epoch"] = int_of(member(record, "sess_epoch")) + 1;
-            });
-        } catch (...) {  // it couldn't be saved, but counts already
-            allow_again();
-            throw;
-        }
-        vault::drop_keys_of(name);
-    }
-    ~NoSignIn() { allow_again(); }
-    NoSignIn(const NoSignIn&) = delete;
-
-  private:
-    void allow_again() const try {
-        accounts::change_user(name_, [&](json_object& record) {
-            if (text_of(member(record, "hash")).empty()) record["hash"] = hash_;
-        });
-    } catch (...) {
-        log_exception("could not save that tenant %s can sign in again", name_);
-    }
-    const std::string name_;
-    const json hash_;
-};
+// Deleting much data takes a while, in which nothing new may come.
+void end_sessions_of(const std::string& name) {
+    accounts::change_user(name, [](json_object& record) {
+        record["sess_epoch"] = int_of(member(record, "sess_epoch")) + 1;
+    });
+    vault::drop_keys_of(name);
+}
 
 void delete_folder(const std::string& path, const char* what, TenantDeletion& result) {
     if (const Removed removed = remove_tree(path); !removed)
@@ -85,31 +63,40 @@ void end_suspension(const std::string& name) {
 
 TenantDeletion delete_tenant(const std::string& name, bool purge) {
     TenantDeletion result;
-    std::optional<storage::AccountChanges> changes(std::in_place);
-    std::optional<NoSignIn> no_sign_in;
+    const json id = accounts::user_value(name, "id");
+    const auto is_same = [&] {  // and not the next one of that name
+        return accounts::is_tenant(name) && accounts::user_value(name, "id") == id;
+    };
+    std::optional<storage::AccountChanges> changes(std::in_place);  // which may have taken a while
+    if (has_request() && web::enforce_session_epoch())
+        result.refusal = "you have been signed out meanwhile.";
+    else if (!is_same())
+        result.refusal = "somebody else has just deleted the one before.";
+    else if (purge && storage::is_away(join_path(STORAGE_ROOT, name)))
+        result.refusal = "its disk is missing. Connect it, or delete the tenant and keep the data.";
+    if (!result.refusal.empty()) return result;
+
+    std::optional<web::NoSignIn> no_sign_in;
     std::optional<scheduler::NoRuns> no_runs;
     std::set<uid_t> former;
     std::vector<std::string> accounts;
     const storage::Owners owners;
     if (purge) accounts = owners.tenant_ftp_accounts(name);
     for (const std::string& account : accounts) former.insert(owners.account(account)->uid);
-    if (purge && storage::is_away(join_path(STORAGE_ROOT, name))) {
-        result.in_use = "its disk is missing. Connect it, or delete the tenant and keep the data.";
-        return result;
-    }
     try {
         // A backup that is running must not lose the folder it writes to. Jobs may run as these
         // accounts.
         changes->remove(accounts, [&] {
             no_sign_in.emplace(name);
+            end_sessions_of(name);
             no_runs.emplace(name);
         });
     } catch (const storage::AccountError& error) {
-        result.in_use = error.what();
+        result.refusal = error.what();
         return result;
     }
     result.accounts = int(accounts.size());
-    result.jobs = scheduler::delete_all_of(name);
+    result.jobs = scheduler::delete_all_of(*no_runs);
     if (result.jobs) log_info("tenant %r deleted: removed %d scheduler job(s)", name, result.jobs);
     std::optional<storage::ClosedFolder> closed;
     if (purge) closed.emplace(join_path(STORAGE_ROOT, name));
@@ -119,6 +106,7 @@ TenantDeletion delete_tenant(const std::string& name, bool purge) {
     pwmanager::delete_all_of(name);
     if (purge) delete_data(name, former, result);
     storage::with_quota_lock([&] {  // no enforcement comes between
+        if (!is_same()) return;     // two have deleted him at once
         end_suspension(name);
         CONFIG.update([&](json_object& settings) {
             // Where the vault's disk is away, its folder comes back with it.
@@ -130,7 +118,6 @@ TenantDeletion delete_tenant(const std::string& name, bool purge) {
         save_config();
     });
     // Last, when nobody can make others.
-    accounts::delete_all_of(name);
     storage::delete_all_of(name);
     media::delete_all_of(name);
     web::delete_all_of(name);

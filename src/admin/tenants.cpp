@@ -17,6 +17,7 @@
 #include "files/upload_links.h"
 #include "platform/clock.h"
 #include "platform/crypto.h"
+#include "platform/folder.h"
 #include "platform/log.h"
 #include "platform/router.h"
 #include "storage/datastores.h"
@@ -25,6 +26,7 @@
 #include "storage/quota.h"
 #include "storage/sizes.h"
 #include "storage/vault_names.h"
+#include "vault/index.h"
 #include "web/forms.h"
 #include "web/guards.h"
 #include "web/pages.h"
@@ -85,11 +87,12 @@ struct NewTenant {
 };
 
 // An ordinary folder "bob.vault" would become the vault of a new tenant "bob": hidden, and deleted
-// with it.
+// with it. A real one is his whose passphrase opens it, though the settings have lost him.
 bool takes_a_folder(const std::string& name) {
     const std::string vault = storage::vault_dir_for(name);
     return lstat_of(home_of(name)) ||
-           (lstat_of(vault) && !storage::is_vault_name(base_name(vault)));
+           (lstat_of(vault) && !storage::is_vault_name(base_name(vault)) &&
+            !(is_folder(vault) && truthy(vault::meta_in(Folder(real_path(vault))))));
 }
 
 std::optional<std::string> problem_with(const NewTenant& tenant) {
@@ -167,17 +170,19 @@ std::string welcome(const NewTenant& tenant) {
 Response edit_page(const std::string& name) {
     const auto status = storage::apply_quota_enforcement(name, storage::Age::lately);
     if (!status) return to_list("Invalid request.");
-    return web::page("TENANT_EDIT",
-                     {{"tn",
-                       {{"name", name},
-                        {"email", text_of(accounts::user_value(name, "email"))},
-                        {"quota_gb", int_of(accounts::user_value(name, "quota_gb"))},
-                        {"suspended", status->suspended},
-                        {"over", status->over},
-                        {"used_h", status->used_h},
-                        {"cap_h", status->cap_h},
-                        {"accounts", storage::Owners().tenant_ftp_accounts(name).size()}}},
-                      {"mail_on", accounts::mail_configured()}});
+    const auto ftp = storage::Owners().tenant_ftp_accounts(name);
+    return web::page("TENANT_EDIT", {{"tn",
+                                      {{"name", name},
+                                       {"email", text_of(accounts::user_value(name, "email"))},
+                                       {"quota_gb", int_of(accounts::user_value(name, "quota_gb"))},
+                                       {"suspended", status->suspended},
+                                       {"over", status->over},
+                                       {"used_h", status->used_h},
+                                       {"cap_h", status->cap_h},
+                                       // By hand, or the settings are older than the suspension.
+                                       {"locked", storage::any_ftp_locked(ftp)},
+                                       {"accounts", ftp.size()}}},
+                                     {"mail_on", accounts::mail_configured()}});
 }
 
 accounts::MailBody new_password_mail(const std::string& name, const std::string& password) {
@@ -215,8 +220,9 @@ Response tenant_add() {
     try {
         storage::require_disk(home_of(tenant.name));
         files::revoke_links_into(home_of(tenant.name));
-        make_folders(home_of(tenant.name));
-        if (::chmod(home_of(tenant.name).c_str(), 0755) != 0) throw_errno(home_of(tenant.name));
+        const Folder all(STORAGE_ROOT);
+        all.make(tenant.name);
+        if (::chmod(all.below(tenant.name).path().c_str(), 0755) != 0) throw_errno(tenant.name);
     } catch (const OsError& error) {
         return to_list("Could not create folder: " + error.reason());
     }
@@ -231,9 +237,10 @@ Response tenant_delete() {
     if (!accounts::is_tenant(name)) return to_list("Unknown tenant.");
     const bool purge = request().form().get("purge") == "1";
     const TenantDeletion result = delete_tenant(name, purge);
-    if (!result.in_use.empty())
+    if (!result.refusal.empty() && !accounts::is_tenant(name)) return to_list("Unknown tenant.");
+    if (!result.refusal.empty())
         return to_list("Tenant '" + name +
-                       "' was not deleted, its data is still there: " + result.in_use);
+                       "' was not deleted, its data is still there: " + result.refusal);
     const std::string jobs =
         result.jobs ? format(" %d scheduled job(s) removed.", result.jobs) : "";
     if (!purge)

@@ -69,6 +69,27 @@ void save_config() {
     harden_db_perms();
 }
 
+void set_and_save(const std::vector<SettingValue>& wanted) {
+    const auto put = [](json_object& all, const std::vector<SettingValue>& values) {
+        for (const auto& [setting, value] : values) {
+            remove_member(all, setting->key);
+            if (!value.is_null()) all[setting->key] = value;
+        }
+    };
+    std::vector<SettingValue> former;
+    CONFIG.update([&](json_object& all) {
+        for (const SettingValue& one : wanted)
+            former.push_back({one.setting, member(all, one.setting->key)});
+        put(all, wanted);
+    });
+    try {
+        save_config();
+    } catch (...) {
+        CONFIG.update([&](json_object& all) { put(all, former); });
+        throw;
+    }
+}
+
 void load_settings() {
     json_object all = db([](Db& d) { return read_settings(d); });
     require_first_settings(all);

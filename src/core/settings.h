@@ -16,6 +16,7 @@
 #include <mutex>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "core/register.h"
 #include "platform/json.h"
@@ -65,6 +66,14 @@ extern Settings CONFIG;
 // Writes the newest state in one transaction, only the rows that differ. A failed save throws and
 // keeps the change in memory for the next one. Callers may hold a lock of their own area.
 void save_config();
+
+// For what the host follows: changes these settings and saves them, or leaves them as they were. A
+// null removes one.
+struct SettingValue {
+    Setting setting;
+    json value;
+};
+void set_and_save(const std::vector<SettingValue>& wanted);
 
 // --- First thing in the program, in this order, once the database is there ---
 

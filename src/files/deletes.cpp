@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "core/show.h"
+#include "files/sent_paths.h"
 #include "platform/log.h"
 #include "platform/text.h"
 #include "storage/folders.h"
@@ -12,33 +13,12 @@
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
 #include "storage/usage.h"
-#include "web/forms.h"
 
 namespace zarn::files {
 namespace {
 
-// The path that a form field's token names; 400 for what is no token.
-std::string form_path(const char* field) {
-    try {
-        return storage::detok(web::sent(field));
-    } catch (const ValueError&) {
-        fail(400);
-    }
-}
-
-std::string confined(const std::string& relative_path) {
-    try {
-        return storage::safe_subpath(relative_path);
-    } catch (const ValueError&) {
-        fail(400);
-    }
-}
-
-// Why a folder has to stay, in words for its user; "" when it may go.
-std::string refusal(const std::string& folder) {
-    const storage::Owners owners;
-    const std::string reason = storage::folder_move_block(owners, folder);
-    if (reason.empty()) return "";
+// Why a folder has to stay, in words for its user.
+std::string refusal(const std::string& folder, const std::string& reason) {
     if (reason == "datastore")
         return "This is a datastore (a mounted disk). Detach it from the Storage page instead — "
                "deleting it here would erase the disk.";
@@ -49,7 +29,7 @@ std::string refusal(const std::string& folder) {
         return "This is an FTP account's main folder. Delete the FTP account instead (that option "
                "can also remove the folder).";
     if (reason == "nested") {
-        auto names = owners.accounts_under(folder);
+        auto names = storage::Owners().accounts_under(folder);
         names.resize(std::min<size_t>(names.size(), 6));
         return format(
             "This folder holds the home of FTP account(s): %s. Delete or move those "
@@ -70,7 +50,7 @@ bool remove_one(const std::string& file) {
     return true;
 }
 
-bool remove_all(const std::string& folder) {
+Removed remove_all(const std::string& folder) {
     storage::Usage gone;
     const Removed removed = remove_tree(folder, [&](const struct stat& status) {
         gone.bytes += uint64_t(status.st_size);
@@ -85,13 +65,13 @@ bool remove_all(const std::string& folder) {
 }
 
 // One entry of a selection. False when it is still there, or never was.
-bool remove_entry(const storage::Owners& owners, const std::string& token) {
+bool remove_entry(const std::string& token) {
     try {
         const std::string path = storage::safe_subpath(storage::detok(token));
         const auto status = lstat_of(path);
         if (!status) return false;
         if (S_ISDIR(status->st_mode))
-            return storage::folder_move_block(owners, path).empty() && remove_all(path);
+            return storage::FreeFolder(path).block.empty() && remove_all(path);
         return remove_one(path);
     } catch (const ValueError&) {
         return false;
@@ -103,8 +83,7 @@ bool remove_entry(const storage::Owners& owners, const std::string& token) {
 }  // namespace
 
 Response del_file() {
-    const std::string file = form_path("path"), back = storage::browse_href(form_path("base"));
-    const std::string path = confined(file);
+    const std::string path = sent_place("path"), back = storage::browse_href(sent_path("base"));
     try {
         if (is_file(path) && remove_one(path))
             flash(format("File '%s' deleted.", disp(base_name(path))));
@@ -117,24 +96,22 @@ Response del_file() {
 }
 
 Response del_folder() {
-    const std::string folder = form_path("path"), back = storage::browse_href(form_path("base"));
-    const std::string path = confined(folder);
-    if (const std::string why = refusal(path); !why.empty())
-        flash(why, "err");
-    else if (remove_all(path))
+    const std::string path = sent_place("path"), back = storage::browse_href(sent_path("base"));
+    const storage::FreeFolder free(path);
+    if (!free.block.empty())
+        flash(refusal(path, free.block), "err");
+    else if (const Removed removed = remove_all(path))
         flash(format("Folder '%s' and all its contents were deleted.", disp(base_name(path))));
     else
-        flash("Delete failed: not everything in this folder could be removed.", "err");
+        flash("Delete failed: " + removed.reason(), "err");
     return redirect(back);
 }
 
 Response del_selected() {
-    const std::string back = storage::browse_href(form_path("base"));
+    const std::string back = storage::browse_href(sent_path("base"));
     const auto tokens = request().form().all("srcs");
     const int64_t count = std::min<int64_t>(int64_t(tokens.size()), DELETE_SELECTED_MAX);
-    const storage::Owners owners;
-    const int64_t gone = std::count_if(tokens.begin(), tokens.begin() + count,
-                                       [&](auto& token) { return remove_entry(owners, token); });
+    const int64_t gone = std::count_if(tokens.begin(), tokens.begin() + count, remove_entry);
     const int64_t failed = count - gone;
     log_info("delete-selected user=%s deleted=%d failed=%d", session().text("user"), gone, failed);
 

@@ -10,6 +10,7 @@
 #include "platform/clock.h"
 #include "platform/crypto.h"
 #include "platform/text.h"
+#include "storage/datastores.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
 #include "web/answers.h"
@@ -46,6 +47,11 @@ bool is_of_former_tenant(const std::string& path, const FernetText& link) {
 }
 
 Response send_download(const std::string& path) {
+    if (!is_file(path)) {
+        storage::require_disk(
+            path);  // "moved or deleted" would be a lie, and people would believe it
+        fail(404);
+    }
     return send_file(path, {.name = disp(base_name(path)), .attachment = true});
 }
 
@@ -67,7 +73,6 @@ Response download(const std::string& subpath) {
     } catch (const ValueError&) {
         fail(404);
     }
-    if (!is_file(path)) fail(404);
     return send_download(path);
 }
 
@@ -103,8 +108,7 @@ Response dl(const std::string& token) {
     } catch (const ValueError&) {
         fail(404);
     }
-    if (!is_within(path, STORAGE_ROOT) || !is_file(path)) fail(404);
-    if (is_of_former_tenant(path, *link)) fail(404);
+    if (!is_within(path, STORAGE_ROOT) || is_of_former_tenant(path, *link)) fail(404);
     return send_download(path);
 }
 

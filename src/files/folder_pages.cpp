@@ -1,9 +1,11 @@
 #include "files/folder_pages.h"
 
+#include "accounts/users.h"
 #include "accounts/validate.h"
 #include "core/show.h"
 #include "files/deletes.h"
 #include "files/job_paths.h"
+#include "files/sent_paths.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/publish.h"
@@ -28,23 +30,6 @@ using storage::Owners;
 constexpr const char* AWAY = "The disk with the destination folder is missing.";
 constexpr const char* RESERVED = "That name is reserved for storage datastores.";
 
-// Paths that a form names by token; what can't be read or may not be touched is a bad request.
-std::string sent_path(std::string_view name) {
-    try {
-        return storage::detok(sent(name));
-    } catch (const ValueError&) {
-        fail(400);
-    }
-}
-std::string sent_place(std::string_view name) {
-    const std::string path = sent_path(name);
-    try {
-        return storage::safe_subpath(path);
-    } catch (const ValueError&) {
-        fail(400);
-    }
-}
-
 bool is_private_place(const std::string& path) {
     try {
         storage::refuse_private_area(path);
@@ -54,10 +39,8 @@ bool is_private_place(const std::string& path) {
     }
 }
 
-// Why the folder must stay as it is; "" when it needn't.
-std::string refusal(const Owners& owners, const std::string& path) {
-    const std::string block = storage::folder_move_block(owners, path);
-    if (block == "missing") return "Folder not found.";
+// Why the folder must stay as it is, in words for its user.
+std::string refusal(const std::string& block, const std::string& path) {
     if (block == "datastore")
         return "This is a datastore (a mounted disk) — manage it from the Storage page.";
     if (block == "tenant") return "This is a tenant's area — manage it from the Tenants page.";
@@ -67,8 +50,15 @@ std::string refusal(const Owners& owners, const std::string& path) {
         return format(
             "This folder holds the home of FTP account(s): %s. Move those accounts first "
             "(otherwise their access would break).",
-            first_six(owners.accounts_under(path)));
-    return "";
+            first_six(Owners().accounts_under(path)));
+    return "Folder not found.";
+}
+
+// A tenant's home that isn't there counts as away with its disk. An administrator who makes it says
+// that it won't come back.
+bool is_lost_home(const Owners& owners, const std::string& path) {
+    return accounts::is_admin() && owners.is_tenant_home(path) && !exists(path) &&
+           !storage::is_on_missing_disk(path);
 }
 
 std::string jobs_note(int jobs) {
@@ -130,7 +120,8 @@ struct Selection {
         return true;
     }
     bool take_folder(const std::string& path, const std::string& target) {
-        if (!storage::folder_move_block(owners, path).empty() || is_within(destination, path) ||
+        const storage::FreeFolder free(path);
+        if (!free.block.empty() || is_within(destination, path) ||
             !storage::signed_in_around(owners, path, target).empty() || !move_to(path, target))
             return false;
         storage::end_stray_sessions();
@@ -154,13 +145,14 @@ std::string outcome(const Selection& selection, int jobs) {
 }  // namespace
 
 Response make_folder() {
-    std::string base;
+    std::string base, here = url_for("index");
     try {
         base = storage::detok(sent("base"));
+        // The file browser names the folder that it shows, at the top too: people stay there.
+        if (request().form().has("base")) here = storage::browse_href(base);
     } catch (const ValueError&) {  // then at the top
     }
-    const std::string name = sent("folder"),
-                      here = base.empty() ? url_for("index") : storage::browse_href(base);
+    const std::string name = sent("folder");
     if (!accounts::valid_folder(name)) return back(here, "Invalid folder name.");
     std::string path;
     try {
@@ -170,7 +162,11 @@ Response make_folder() {
     }
     if (storage::is_datastore_path(path)) return back(here, RESERVED);
     try {
-        storage::make_folder(Owners(), path);
+        const Owners owners;
+        if (is_lost_home(owners, path))
+            Folder(parent_path(path)).make(name);
+        else
+            storage::make_folder(owners, path);
     } catch (const OsError& error) {
         return back(here, "Could not create folder: " + error.reason());
     }
@@ -180,8 +176,8 @@ Response make_folder() {
 Response rename_folder() {
     const std::string here = storage::browse_href(sent_path("base")), path = sent_place("path");
     const std::string name = sent("newname"), target = join_path(parent_path(path), name);
-    if (const std::string reason = refusal(Owners(), path); !reason.empty())
-        return back(here, reason);
+    const storage::FreeFolder free(path);
+    if (!free.block.empty()) return back(here, refusal(free.block, path));
     if (!accounts::valid_folder(name)) return back(here, "Invalid folder name.");
     if (storage::is_datastore_path(target)) return back(here, RESERVED);
     if (is_private_place(target)) return back(here, "Invalid folder name.");
@@ -204,9 +200,9 @@ Response move_folder() {
     const std::string path = sent_place("path"), destination = sent_place("dest");
     const std::string target = join_path(destination, base_name(path)),
                       name = disp(base_name(path));
+    const storage::FreeFolder free(path);
     const Owners owners;
-    if (const std::string reason = refusal(owners, path); !reason.empty())
-        return back(here, reason);
+    if (!free.block.empty()) return back(here, refusal(free.block, path));
     if (!is_folder(destination)) return back(here, "Destination folder does not exist.");
     if (storage::is_away(destination)) return back(here, AWAY);
     if (is_within(destination, path)) return back(here, "You can't move a folder into itself.");

@@ -1,8 +1,10 @@
 #include "files/listing.h"
 
 #include <dirent.h>
+#include <fcntl.h>
 
 #include <algorithm>
+#include <optional>
 #include <vector>
 
 #include "accounts/validate.h"
@@ -19,7 +21,6 @@
 #include "storage/owners.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
-#include "storage/vault_names.h"
 
 namespace zarn::files {
 namespace {
@@ -49,19 +50,14 @@ std::string order_of(std::string_view name) {
 }
 
 // The first `most` of a folder; the others are counted in `left_out`.
-std::vector<Item> items_of(const std::string& folder, size_t most, size_t& left_out) {
-    std::vector<Entry> entries;
-    try {
-        entries = list_folder(folder);
-    } catch (const OsError&) {
-        return {};
-    }
+std::vector<Item> items_of(const std::string& folder, std::vector<Entry> entries, size_t most,
+                           size_t& left_out) {
     std::vector<Item> items;
     items.reserve(entries.size());
     for (Entry& entry : entries) {
         const bool is_link = entry.type == DT_LNK;
         if (is_link && !media::SUB_EXTS.contains(media::extension_of(entry.name))) continue;
-        if (is_hidden(folder, entry.name)) continue;
+        if (storage::is_hidden(folder, entry.name)) continue;
         std::string order = order_of(entry.name);
         items.push_back({std::move(entry.name), entry.type == DT_DIR, is_link, std::move(order)});
     }
@@ -88,8 +84,9 @@ std::vector<std::string> file_names(const std::vector<Item>& items) {
 // Makes the rows of one folder.
 class Rows {
   public:
-    Rows(const std::string& folder, const std::vector<Item>& items)
+    Rows(const std::string& folder, const Folder& open, const std::vector<Item>& items)
         : folder_(folder),
+          open_(open),
           below_(storage::rel_path(folder)),
           subtitles_(folder, file_names(items)) {}
 
@@ -97,7 +94,8 @@ class Rows {
         const std::string path = join_path(folder_, item.name);
         const std::string relative = join_path(below_, item.name);
         struct stat status {};
-        ::lstat(path.c_str(), &status);  // what can't be looked at is there all the same
+        // What can't be looked at is there all the same.
+        ::fstatat(open_.fd(), item.name.c_str(), &status, AT_SYMLINK_NOFOLLOW);
         const std::string_view kind = item.is_dir ? "dir" : media::file_kind(item.name);
         const bool datastore =
             item.is_dir && folder_ == STORAGE_ROOT && accounts::DS_RE.matches(item.name);
@@ -141,7 +139,9 @@ class Rows {
                 {"subs", subs}};
     }
 
-    const std::string folder_, below_;
+    const std::string folder_;
+    const Folder& open_;
+    const std::string below_;
     const std::string user_ = session().text("user");
     const storage::Owners owners_;
     media::Subtitles subtitles_;
@@ -150,9 +150,18 @@ class Rows {
 }  // namespace
 
 json_array list_entries(const std::string& folder, size_t* left_out) {
+    std::optional<Folder> open;
+    std::vector<Entry> found;
+    try {
+        found = open.emplace(folder).list();
+    } catch (const OsError& error) {
+        if (error.code == ENOENT || error.code == ENOTDIR || error.code == ELOOP) return {};
+        throw OsError(ENOMEDIUM, folder);  // "empty" would read as if everything were lost
+    }
     size_t others = 0;
-    const std::vector<Item> items = items_of(folder, MOST_ROWS, left_out ? *left_out : others);
-    Rows rows(folder, items);
+    const std::vector<Item> items =
+        items_of(folder, std::move(found), MOST_ROWS, left_out ? *left_out : others);
+    Rows rows(folder, *open, items);
     json_array entries;
     entries.reserve(items.size());
     for (const Item& item : items)
@@ -163,12 +172,6 @@ json_array list_entries(const std::string& folder, size_t* left_out) {
 int64_t count_selectable(const json_array& entries) {
     return std::count_if(entries.begin(), entries.end(),
                          [](const json& entry) { return !truthy(member(entry, "locked")); });
-}
-
-bool is_hidden(const std::string& folder, std::string_view name) {
-    if (name == "lost+found") return true;
-    return folder == STORAGE_ROOT &&
-           (storage::is_system_entry(name) || storage::is_vault_name(name));
 }
 
 std::string shown_size(const struct stat& status) {

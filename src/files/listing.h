@@ -18,13 +18,11 @@ namespace zarn::files {
 // No browser shows more in a bearable time.
 constexpr size_t MOST_ROWS = 20'000;
 
-// Folders first, then by name without regard to case. Empty for a folder that can't be read. Of a
-// larger one the first MOST_ROWS; `left_out` says how many more it holds.
+// Folders first, then by name without regard to case. Nothing where there is no folder; an OsError
+// (ENOMEDIUM) for one that can't be read. Of a large one the first MOST_ROWS; `left_out` says how
+// many more it holds.
 json_array list_entries(const std::string& folder, size_t* left_out = nullptr);
 int64_t count_selectable(const json_array& entries);  // all but locked folders
-
-// Entries of `folder` that nobody sees, whoever asks.
-bool is_hidden(const std::string& folder, std::string_view name);
 
 std::string shown_size(const struct stat& status);   // "" for what is no file
 std::string shown_mtime(const struct stat& status);  // "2026-12-22 10:00"

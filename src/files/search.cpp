@@ -12,6 +12,7 @@
 #include "platform/folder.h"
 #include "platform/text.h"
 #include "storage/path_tokens.h"
+#include "storage/paths.h"
 #include "storage/vault_names.h"
 
 namespace zarn::files {
@@ -53,7 +54,7 @@ class Search {
             examined_++;
             const unsigned char type = type_of(file, *entry);
             if (type == DT_UNKNOWN || type == DT_LNK) continue;
-            if (is_hidden(way.empty() ? folder_ : "", name)) continue;
+            if (storage::is_hidden(way.empty() ? folder_ : "", name)) continue;
             if (way.empty() && folder_ == STORAGE_ROOT && name.ends_with(storage::VAULT_SUFFIX))
                 continue;
             if (type != DT_DIR) {

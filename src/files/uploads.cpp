@@ -14,6 +14,7 @@
 #include "storage/paths.h"
 #include "storage/quota.h"
 #include "web/answers.h"
+#include "web/hooks.h"
 
 namespace zarn::files {
 namespace {
@@ -97,8 +98,7 @@ Outcome place(FilePart part) {
 
     if (!folders.empty() && base == STORAGE_ROOT && accounts::DS_RE.matches(folders[0]))
         return {false, "That name is reserved for storage datastores."};
-    const std::string folder = real_path(join_path(base, join(folders, "/")));
-    if (!is_within(folder, base)) fail(400);
+    const std::string folder = storage::safe_subpath(join(folders, "/"), base);
     if (name.empty()) return {false, "Invalid file name."};
     if (!stays_in(folder, name)) fail(400);
     try {
@@ -111,7 +111,8 @@ Outcome place(FilePart part) {
 }
 
 Outcome receive() {
-    storage::require_disk(storage::jail_root());
+    storage::require_disk(Target::in_query() ? storage::safe_subpath(Target().base)
+                                             : storage::jail_root());
     storage::Reservation room = storage::room_for(session().text("user"));
     const auto admit = [&](uint64_t size) {
         if (!room.reserve(size)) throw OverQuota();
@@ -119,6 +120,8 @@ Outcome receive() {
     if (const uint64_t declared = request().content_length(); Target::in_query() && declared)
         if (!room.reserve(declared)) return {false, t("quota_exceeded"), 413};
     auto part = request().file("file", admit);
+    // A large file takes hours, and the session may have ended meanwhile.
+    if (auto ended = web::enforce_session_epoch()) throw Answered{std::move(*ended)};
     if (!part || part->filename.empty()) return {false, "No file selected."};
     return place(std::move(*part));
 }
@@ -130,7 +133,7 @@ Response upload() {
         return answer(receive());
     } catch (const OverQuota&) {
         return answer({false, t("quota_exceeded")});
-    } catch (const ValueError&) {  // longer than any path
+    } catch (const ValueError&) {  // longer than any path, or elsewhere
         return answer({false, "Invalid target folder."});
     } catch (const OsError& error) {  // a full disk, most of all
         if (error.code == ENOENT)     // somebody renamed it meanwhile

@@ -14,9 +14,14 @@
 #include "storage/quota.h"
 #include "web/answers.h"
 #include "web/forms.h"
+#include "web/hooks.h"
+#include "web/lockout.h"
 
 namespace zarn::files {
 namespace {
+
+constexpr int FETCHES_AT_ONCE = 6;      // as many as a browser has connections
+constexpr double LEAST_SPEED = 10'000;  // 300 MB in nine hours
 
 constexpr TextMap<9> URL_EXT{{{"image/jpeg", ".jpg"},
                               {"image/png", ".png"},
@@ -74,6 +79,8 @@ std::string fetch_into_folder(const std::string& url) {
         if (!room.reserve(spool.size + piece.size())) throw ValueError(t("quota_exceeded"));
         spool.write(piece);
     });
+    // That took a while, and the session may have ended meanwhile.
+    if (auto ended = web::enforce_session_epoch()) throw Answered{std::move(*ended)};
     if (is_dangerous(name)) throw ValueError(FORBIDDEN_TYPE);
     if (!stays_in(folder, name)) throw ValueError("Invalid file name.");
     return store(std::move(spool), {.folder = folder, .name = name}).name;
@@ -83,17 +90,24 @@ std::string fetch_into_folder(const std::string& url) {
 
 std::optional<WebAddress> web_address(const std::string& url) {
     const auto parts = parse_url(url);
-    if (!parts || parts->host.empty()) return {};
+    if (!parts) return {};
     if (parts->scheme != "http" && parts->scheme != "https") return {};
     return WebAddress{url, parts->host, valid_utf8(percent_decode(base_name(parts->path)))};
 }
 
 std::string fetch_file(const WebAddress& address,
                        const std::function<void(std::string_view)>& write) {
+    // Each holds a connection, and all of them together would close the panel for everybody.
+    static auto& going_on = *new web::Place::Table{.most = FETCHES_AT_ONCE};
+    const web::Place place(going_on, session().text("user"));
+    if (!place)
+        throw ValueError("Too many links are being fetched at once. Wait until one is done.");
     int64_t size = 0;
-    bool too_large = false;
+    bool too_large = false, hung_up = false;
     std::exception_ptr write_error;
-    FetchOptions options{.headers = {{"User-Agent", "ZarnStorage"}}, .public_only = true};
+    FetchOptions options{.headers = {{"User-Agent", "ZarnStorage"}},
+                         .least_speed = LEAST_SPEED,
+                         .public_only = true};
     options.on_headers = [&](int status, const Headers& headers) {
         too_large = parse_int(headers.get("Content-Length")).value_or(0) > MEDIA_URL_MAX;
         return status / 100 == 2 && !too_large;
@@ -101,7 +115,8 @@ std::string fetch_file(const WebAddress& address,
     options.on_body = [&](std::string_view piece) {
         size += int64_t(piece.size());
         too_large = size > MEDIA_URL_MAX;
-        if (too_large) return false;
+        hung_up = request().has_hung_up();
+        if (too_large || hung_up) return false;
         try {
             write(piece);
             return true;
@@ -118,6 +133,7 @@ std::string fetch_file(const WebAddress& address,
         throw ValueError(format("Could not fetch: %s", error));
     }
     if (write_error) std::rethrow_exception(write_error);
+    if (hung_up) throw ValueError("Cancelled.");
     if (answer.status / 100 != 2)
         throw ValueError(
             format("Could not fetch: HTTP Error %d: %s", answer.status, answer.reason));

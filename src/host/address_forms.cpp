@@ -99,8 +99,7 @@ std::optional<std::string> fw_normalize(std::string_view entry) {
     const std::string text = trim(entry);
     if (length(text) > LONGEST_ENTRY) return {};
     const auto typed = parse_address(text);
-    if (!typed || typed->prefix == 0 || typed->network == "0.0.0.0" || typed->network == "::")
-        return {};
+    if (!typed || typed->network == "0.0.0.0" || typed->network == "::") return {};
     return format("%s/%d", typed->network, typed->prefix);
 }
 

@@ -40,6 +40,7 @@ bool nobody_is_connected() {
 }  // namespace
 
 std::string apache_control() {
+    if (!is_folder("/etc/apache2/sites-enabled")) return "";
     for (const char* name : {"apache2ctl", "apachectl"})
         if (const std::string path = find_program(name); !path.empty()) return path;
     return "";
@@ -84,8 +85,12 @@ bool apache_lacks_ipv6() {
 }
 
 void bring_ipv6_to_apache() {
+    if (apache_control().empty()) return;
     start_thread("IPv6 for Apache", [] {
-        for (; apache_lacks_ipv6(); std::this_thread::sleep_for(std::chrono::seconds(1))) {
+        using std::chrono::seconds, std::this_thread::sleep_for;
+        // When the host starts, Apache may come later, and before the first IPv6 address.
+        for (int left = 120; left && !port_in_use(WEB_HTTPS_PORT); left--) sleep_for(seconds(1));
+        for (; apache_lacks_ipv6(); sleep_for(seconds(1))) {
             if (!nobody_is_connected()) continue;
             log_warning("ipv6: Apache starts anew, to listen there too");
             return apache("restart");

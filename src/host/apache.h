@@ -12,7 +12,7 @@ bool port_in_use(int port, bool over_ipv6 = false);
 // Has Apache take its sites anew; false when the port isn't open then, or still is.
 bool apache_bind(int port, bool wanted);
 
-// Where Apache has started without IPv6, none of its ports is open there, and no reload changes that.
+// Where Apache has started without IPv6, none of its ports is open there. No reload changes that.
 bool apache_lacks_ipv6();
 // Starts it anew as soon as nobody is connected: that would cut uploads and downloads.
 void bring_ipv6_to_apache();

@@ -26,8 +26,6 @@ namespace {
 constexpr const char* LE_CRON = "/etc/cron.d/zarnstorage-certbot";
 constexpr const char* ACME_WEBROOT = "/var/www/zarnstorage-acme";
 constexpr int LE_INFLIGHT_MAX = 1800;
-constexpr const char* VHOST_STAMP = "zarnstorage-vhost v3";  // the site file is up to date
-
 using std::chrono::seconds;
 
 constexpr const char* LIVE = "/etc/letsencrypt/live";
@@ -35,7 +33,8 @@ constexpr const char* CERTBOT_HOOKS = "/etc/letsencrypt/renewal-hooks/deploy";
 constexpr const char* PANEL_SITE = "/etc/apache2/sites-available/zarnstorage.conf";
 
 // Puts an issued certificate in use. certbot runs it after a renewal, the panel after the first
-// time. Both files are whole before either takes its place, and the key is never readable by all.
+// time. Apache must find a pair that fits whenever the power goes: both files are links into one
+// folder, and what changes is which folder that is.
 std::string deploy_hook_text() {
     return fill(R"SH(#!/bin/sh
 # Installed by ZarnStorage: copy the (re)issued Let's Encrypt cert to the
@@ -43,18 +42,34 @@ std::string deploy_hook_text() {
 set -e
 MINE="{live}/{domain}"
 LIN="${RENEWED_LINEAGE:-$MINE}"
-# The certificate of a former name is renewed, too. It counts until this name has one.
-[ "$LIN" = "$MINE" ] || [ ! -d "$MINE" ] || exit 0
+case "$LIN $RENEWED_DOMAINS " in
+    "$MINE "* | *" {domain} "*) ;;
+    # The certificate of a former name is renewed, too. It counts until this name has one.
+    *) [ ! -e "$MINE/fullchain.pem" ] || exit 0 ;;
+esac
 [ -e "$LIN/fullchain.pem" ] || exit 0
 # certbot may know this hook twice.
 [ -n "$ZARN_FORCE" ] || ! cmp -s "$LIN/fullchain.pem" "{cert}" || exit 0
+
 mkdir -p "$(dirname "{cert}")" "$(dirname "{key}")"
-trap 'rm -f "{key}.new" "{cert}.new"' EXIT
-install -m 640 "$LIN/privkey.pem" "{key}.new"
-install -m 640 "$LIN/fullchain.pem" "{cert}.new"
-sync "{key}.new" "{cert}.new"
-mv -f "{key}.new" "{key}"
-mv -f "{cert}.new" "{cert}"
+PAIR="$(dirname "{cert}")/pair"
+point() { ln -sfn "$2" "$1.new"; mv -fT "$1.new" "$1"; }
+if ! [ "{cert}" -ef "$PAIR/cert.pem" ] || ! [ "{key}" -ef "$PAIR/key.pem" ]; then
+    # The first time: what is in use stays so, behind the links.
+    OLD=$(mktemp -d "$PAIR.XXXXXX")
+    [ ! -e "{cert}" ] || cp -p "{cert}" "$OLD/cert.pem"
+    [ ! -e "{key}" ] || cp -p "{key}" "$OLD/key.pem"
+    sync -f "$OLD"
+    point "$PAIR" "$OLD"
+    point "{cert}" "$PAIR/cert.pem"
+    point "{key}" "$PAIR/key.pem"
+fi
+NEW=$(mktemp -d "$PAIR.XXXXXX")
+trap 'for folder in "$PAIR".*; do [ "$folder" -ef "$PAIR" ] || rm -rf "$folder"; done' EXIT
+install -m 640 "$LIN/privkey.pem" "$NEW/key.pem"
+install -m 640 "$LIN/fullchain.pem" "$NEW/cert.pem"
+sync -f "$NEW"
+point "$PAIR" "$NEW"
 systemctl reload apache2 2>/dev/null || systemctl restart apache2 2>/dev/null || true
 systemctl restart vsftpd 2>/dev/null || true
 )SH",
@@ -122,6 +137,22 @@ bool has_certbot() {
     return !find_program("certbot").empty();
 }
 
+// The certificate in use is one that certbot has got, whoever asked it to.
+bool uses_certbot() {
+    if (!is_folder(LIVE) || !exists(tls_cert())) return false;
+    const std::string in_use = read_file(tls_cert());
+    return std::ranges::any_of(list_folder(LIVE), [&](const Entry& entry) {
+        const std::string chain = join_path(LIVE, entry.name) + "/fullchain.pem";
+        return exists(chain) && read_file(chain) == in_use;
+    });
+}
+
+// Tells which version of the panel's site a file holds.
+std::string first_line(const std::string& file) {
+    const std::string text = read_file(file);
+    return text.substr(0, text.find('\n'));
+}
+
 std::string active_cert_path() {
     if (exists(tls_cert())) return tls_cert();
     if (!is_folder(LIVE)) return "";
@@ -171,7 +202,7 @@ json cert_info() {
 
 bool le_renewal_active() {
     const auto mark = stat_of(LE_INFLIGHT);
-    return mark && now() - double(mark->st_mtime) < LE_INFLIGHT_MAX;
+    return mark && std::abs(now() - double(mark->st_mtime)) < LE_INFLIGHT_MAX;
 }
 
 std::string request_le_cert(const std::string& domain, const std::string& email) {
@@ -219,9 +250,7 @@ void install_renew_cron() {
     replace_file(LE_HOOK, deploy_hook_text(), 0750);
     // The system's own schedule for certbot runs what lies in here.
     make_folders(CERTBOT_HOOKS);
-    const std::string link = join_path(CERTBOT_HOOKS, "zarnstorage");
-    remove_file(link);
-    if (symlink(LE_HOOK.c_str(), link.c_str()) != 0) throw_errno(link);
+    replace_link(join_path(CERTBOT_HOOKS, "zarnstorage"), LE_HOOK);
     replace_file(LE_CRON, renew_cron_text(), 0644);
 }
 
@@ -255,11 +284,18 @@ void migrate_le_renewals(const std::string& folder) {
     }
 }
 
+void ensure_le_renewal() {
+    if (CONFIG.text("le_domain").empty() && !uses_certbot()) return;
+    migrate_le_renewals();
+    install_renew_cron();
+}
+
 void ensure_web_redirects() {
-    if (apache_control().empty()) return;
-    if (is_file(PANEL_SITE) && read_file(PANEL_SITE).find(VHOST_STAMP) != std::string::npos) return;
-    const std::string script = join_path(INSTALL_DIR, "deploy/apache/apply-web-redirects.sh");
-    if (!exists(script)) return;
+    const std::string folder = join_path(INSTALL_DIR, "deploy/apache"),
+                      script = join_path(folder, "apply-web-redirects.sh"),
+                      newest = join_path(folder, "zarnstorage.conf");
+    if (apache_control().empty() || !exists(script)) return;
+    if (is_file(PANEL_SITE) && first_line(PANEL_SITE) == first_line(newest)) return;
     const RunResult result = run({"bash", script}, {.timeout = seconds(180)});
     if (!result.ok()) {
         const std::string why = trim(result.err);

@@ -24,6 +24,9 @@ bool le_renewal_active();
 // After an update: brings the panel's own site in Apache, and how certificates are renewed, up to
 // date.
 void ensure_web_redirects();
+// At the start: a certificate of certbot has its schedule and its hook, whatever took them away, a
+// purge or an old release.
+void ensure_le_renewal();
 // Has the certificate renewed twice a day.
 void install_renew_cron();
 // Renewals that would need port 80 for themselves use Apache's folder instead.

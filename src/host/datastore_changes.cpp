@@ -204,6 +204,7 @@ void mount_returned_disks() {
         std::string failures;
         for (const Disk& disk : list_block_disks()) {
             if (disk.status != "unmounted") continue;
+            disk_priv({"umount", "-l", disk.place}, "", seconds(30));  // as it was when it went
             const auto mounted = disk_priv({"mount", disk.place}, "", seconds(60));
             if (!mounted.ok())
                 failures += format("Could not mount %s: %s\n", disk.place, said(mounted, 180));

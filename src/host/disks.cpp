@@ -73,9 +73,7 @@ bool is_idle_part(const json& drive) {
 // What the host's table would mount from a drive that shows nowhere.
 std::string missing_place(const json_array& drives, const std::vector<storage::Mount>& table) {
     for (const storage::Mount& entry : table) {
-        const bool is_device =
-            entry.device.starts_with("/dev/") || entry.device.find('=') != std::string::npos;
-        if (is_device && !entry.mounted && !entry.point.empty() &&
+        if (entry.of_a_drive() && !entry.mounted && !entry.point.empty() &&
             std::ranges::none_of(drives,
                                  [&](const json& drive) { return is_on(drive, entry.device); }))
             return entry.point;

@@ -57,6 +57,10 @@ List stored_list() {
     return list;
 }
 
+Rules rules_of_settings() {
+    return CONFIG.on("fw_enabled") ? allow_only(stored_list()) : allow_everybody();
+}
+
 bool needs_ipv6_rules() {
     return ipv6_enabled() || ipv6_stack_up();
 }
@@ -137,31 +141,6 @@ void watch(const std::string& token) {
     }
 }
 
-// Both settings, or neither when they can't be saved.
-void store(const std::optional<List>& list) {
-    const auto change = [](bool on, const json& list) {
-        CONFIG.update([&](json_object& all) {
-            all["fw_enabled"] = on;
-            remove_member(all, "fw_allow");
-            if (!list.is_null()) all["fw_allow"] = list;
-        });
-    };
-    const bool was_on = CONFIG.on("fw_enabled");
-    const json before = CONFIG.get("fw_allow");
-    change(list.has_value(), list ? boost::json::value_from(*list) : json());
-    try {
-        save_config();
-    } catch (...) {
-        change(was_on, before);
-        throw;
-    }
-}
-
-// Without its files the next start builds the rules from the list.
-void forget_files() {
-    for (const std::string& file : {FW_RULES_V4, FW_RULES_V6}) remove_file(file);
-}
-
 void write_files() {
     const Rules now = rules_in_force();
     if (now.v4) replace_file(FW_RULES_V4, without_port_80(*now.v4), 0600);
@@ -187,7 +166,8 @@ struct Family {
     const char* hopeless;
 };
 
-void restore(const Family& family, bool has_list) {
+// False when it is worth another attempt.
+bool restore(const Family& family, bool has_list) {
     const auto holds = [&](const std::string& rules) {
         try {
             family.load(rules);
@@ -198,11 +178,54 @@ void restore(const Family& family, bool has_list) {
         log_info("firewall: %s rules restored at boot", family.name);
         return true;
     };
-    const std::string saved = exists(family.file) ? read_file(family.file) : "";
-    if (is_complete(saved) && holds(saved)) return;
-    if (!has_list) return log_error(family.hopeless);
+    std::string saved;
+    try {
+        if (exists(family.file)) saved = read_file(family.file);
+    } catch (const OsError& error) {
+        log_warning("firewall: boot restore failed: %s", error);
+    }
+    if (is_complete(saved) && holds(saved)) return true;
+    if (!has_list) {
+        log_error(family.hopeless);
+        return true;
+    }
     log_warning("firewall: no persisted %s ruleset — rebuilding from the allowlist", family.name);
-    holds(family.from_list);
+    return holds(family.from_list);
+}
+
+// Undoes what the panel's end has left unconfirmed.
+bool undo_leftover() {
+    if (!exists(UNDO_FILE)) return true;
+    const json before = parse_json(read_file(UNDO_FILE));
+    const auto part = [&](const char* name) {
+        const json& text = member(before, name);
+        return text.is_string() ? std::optional(text_of(text)) : std::nullopt;
+    };
+    if (!undo({part("v4"), part("v6")})) return false;
+    remove_file(UNDO_FILE);
+    log_warning("firewall: the panel ended before a change was confirmed — reverted it");
+    return true;
+}
+
+bool follow_settings() {
+    const bool undone = undo_leftover();
+    if (!CONFIG.on("fw_enabled")) return undone;
+
+    const List list = stored_list();
+    const Rules rules = allow_only(list);
+    const bool v4 = restore(
+        {FW_RULES_V4, *rules.v4, load_v4, "IPv4", "firewall: IPv4 restore FAILED at boot: %s",
+         "firewall: enabled but no persisted ruleset and an empty allowlist — leaving IPv4 as "
+         "found; re-apply the firewall to fix"},
+        !list.empty());
+    const bool v6 = restore(
+        {FW_RULES_V6, *rules.v6, load_v6, "IPv6",
+         "firewall: IPv6 rules NOT restored (%s) — this box has IPv6 and is UNFILTERED on it",
+         "firewall: no persisted IPv6 ruleset and no IPv6 entries in the allowlist — leaving v6 "
+         "as found; re-apply the firewall to fix"},
+        !list.empty());
+    let_dhcpv6_in();
+    return undone && v4 && (v6 || !needs_ipv6_rules());
 }
 
 }  // namespace
@@ -216,7 +239,9 @@ std::string fw_apply_with_deadman(const List& entries, const std::string& client
 
     std::lock_guard guard(state().lock);
     auto& pending = state().pending;
-    const Rules before = pending ? pending->before : rules_in_force();
+    Rules before = pending ? pending->before : rules_in_force();
+    // Without them the new list would stay for IPv6 when it goes back.
+    if (!before.v6) before.v6 = rules_of_settings().v6;
     if (!before.v4)
         throw ValueError(
             "cannot read the current ruleset (iptables-save) — refusing to apply, because the "
@@ -247,8 +272,8 @@ bool fw_confirm(const std::string& token) {
     std::lock_guard guard(state().lock);
     auto& pending = state().pending;
     if (!pending || !same_secret(token, pending->token)) return false;
-    forget_files();  // an older list must not come back, whatever fails from here on
-    store(pending->list);
+    fw_forget_saved();  // an older list must not come back, whatever fails from here on
+    set_and_save({{"fw_enabled", true}, {"fw_allow", boost::json::value_from(pending->list)}});
     pending.reset();
     try {
         remove_file(UNDO_FILE);
@@ -271,15 +296,19 @@ void fw_disable() {
     const Rules before = rules_in_force();
     try {
         go_back(allow_everybody());
-        store({});
+        set_and_save({{"fw_enabled", false}, {"fw_allow", nullptr}});
     } catch (...) {
         undo(before);
         throw;
     }
     forget_pending();
-    forget_files();
+    fw_forget_saved();
     tell_host("unload");
     apply_net_hardening();
+}
+
+void fw_forget_saved() {
+    for (const std::string& file : {FW_RULES_V4, FW_RULES_V6}) remove_file(file);
 }
 
 void fw_reapply_persist() {
@@ -296,7 +325,7 @@ void fw_reapply_persist() {
         undo(before);
         throw;
     }
-    forget_files();
+    fw_forget_saved();
     write_files();
 }
 
@@ -328,31 +357,15 @@ json_object fw_status() {
 }
 
 void fw_restore_on_boot() {
-    if (exists(UNDO_FILE)) {
-        const json before = parse_json(read_file(UNDO_FILE));
-        const auto part = [&](const char* name) {
-            const json& text = member(before, name);
-            return text.is_string() ? std::optional(text_of(text)) : std::nullopt;
-        };
-        undo({part("v4"), part("v6")});
-        remove_file(UNDO_FILE);
-        log_warning("firewall: the panel ended before a change was confirmed — reverted it");
-    }
-    if (!CONFIG.on("fw_enabled")) return;
-
-    const List list = stored_list();
-    const Rules rules = allow_only(list);
-    restore({FW_RULES_V4, *rules.v4, load_v4, "IPv4", "firewall: IPv4 restore FAILED at boot: %s",
-             "firewall: enabled but no persisted ruleset and an empty allowlist — leaving IPv4 as "
-             "found; re-apply the firewall to fix"},
-            !list.empty());
-    restore(
-        {FW_RULES_V6, *rules.v6, load_v6, "IPv6",
-         "firewall: IPv6 rules NOT restored (%s) — this box has IPv6 and is UNFILTERED on it",
-         "firewall: no persisted IPv6 ruleset and no IPv6 entries in the allowlist — leaving v6 "
-         "as found; re-apply the firewall to fix"},
-        !list.empty());
-    let_dhcpv6_in();
+    if (follow_settings()) return;
+    // Strangers get in, or somebody is locked out: again, until it works.
+    start_thread("firewall restore", [] {
+        for (bool done = false; !done;) {
+            std::this_thread::sleep_for(std::chrono::seconds(10));
+            std::lock_guard guard(state().lock);
+            done = !state().pending && follow_settings();
+        }
+    });
 }
 
 void apply_net_hardening() {

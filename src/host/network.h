@@ -37,9 +37,9 @@ struct NetConfig {
 };
 std::string net_render(const NetConfig& config);  // the text of NET_CONF
 
-// Returns the token for net_confirm, before the network restarts; throws a ValueError when nothing has
-// changed. A change that still waits for its confirmation is replaced: reverting always leads back to
-// what was confirmed last.
+// Returns the token for net_confirm, before the network restarts; throws a ValueError when nothing
+// has changed. A change that still waits for its confirmation is replaced: reverting always leads
+// back to what was confirmed last.
 std::string net_apply_with_deadman(const NetConfig& config);
 // What the timer does. False for a change that is over; an OsError when the files can't be written.
 bool net_revert(const std::string& token);

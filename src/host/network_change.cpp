@@ -70,6 +70,37 @@ void restore_copies() {
     }
 }
 
+// What a file of the host's says beyond that about one interface: of the others, and of its IPv6.
+std::string others_in(const std::string& file, const std::string& iface) {
+    std::string kept;
+    bool keep = false;
+    for (const std::string& line : split(file, "\n")) {
+        auto words = split_words(line);
+        const std::string first = words.empty() ? "#" : words[0];
+        if (first == "auto" || first == "no-auto-down" || first.starts_with("allow-")) {
+            keep = false;
+            std::erase_if(words,
+                          [&](const std::string& word) { return word == iface || word == "lo"; });
+            if (words.size() > 1) kept += "\n" + join(words, " ") + "\n";
+        } else if (first.starts_with("source")) {
+            keep = false;
+            // Read twice, its interfaces would get each address twice, and fail.
+            const std::string files = words.size() > 1 ? words[1] : "interfaces.d";
+            if (!files.starts_with("/etc/network/interfaces.d") &&
+                !files.starts_with("interfaces.d"))
+                kept += line + "\n";
+        } else if (first == "iface" || first == "mapping") {
+            const bool rewritten =
+                words.size() > 2 && words[2] == "inet" && (words[1] == iface || words[1] == "lo");
+            keep = !rewritten;
+            if (keep) kept += line + "\n";
+        } else if (keep && first[0] != '#') {
+            kept += line + "\n";
+        }
+    }
+    return kept;
+}
+
 void write_resolv_conf(const std::string& dns) {
     std::string text = "# Managed by ZarnStorage (Settings -> Network).\n";
     auto servers = split_words(dns);
@@ -85,9 +116,10 @@ void write_resolv_conf(const std::string& dns) {
 
 // Waits for each step, but not for ever: a network without an answer keeps its restart busy for
 // minutes.
-bool attempt(const std::vector<std::string>& command) {
+bool attempt(const std::vector<std::string>& command,
+             std::chrono::minutes patience = std::chrono::minutes(1)) {
     try {
-        const auto result = run(command, {.timeout = std::chrono::minutes(1)});
+        const auto result = run(command, {.timeout = patience});
         if (result.ok()) return true;
         log_warning("network: restart failed: %s", trim(result.err));
     } catch (const std::exception& error) {
@@ -108,12 +140,19 @@ void restart_network(const std::string& iface, const std::string& token = "") {
     } catch (const OsError&) {  // most names are the same
     }
     attempt({"systemctl", "stop", format("ifup@%s.service", unit)});
+    // The service of the network does nothing once it has failed, be it for another interface. This one
+    // would count as brought up, and stay without any address.
+    attempt({"ifdown", iface});
     if (attempt({"ip", "-4", "addr", "flush", "dev", iface})) {
         std::lock_guard hold_change(change.lock);
         if (token == change.token) change.old_address_gone = true;
     }
     attempt({"systemctl", "restart", "networking"});
-    attempt({"ifup", iface});  // the restart leaves out what it hadn't started itself
+    // The restart leaves out what it hadn't started itself. A DHCP client asks for a minute before it
+    // goes on in the background, and must not end with the panel there.
+    const std::chrono::minutes patience(2);
+    attempt({"systemd-run", "--scope", "--quiet", "ifup", iface}, patience) ||
+        attempt({"ifup", iface}, patience);
 }
 
 // Of an interface that ifupdown hasn't brought up: what it loses with a change, nobody else gives
@@ -192,7 +231,7 @@ std::string net_apply_with_deadman(const NetConfig& config) {
                 {"mode", config.mode},
                 {"ts", now()},
                 {"keep", replaces ? member(waiting, "keep") : address_to_keep(config.iface)}});
-            replace_file(NET_CONF, net_render(config));
+            replace_file(NET_CONF, net_render(config) + others_in(old, config.iface));
         } catch (const OsError& error) {
             try {  // the marker last: without it nobody reverts what stays of the change
                 if (read_file(NET_CONF) != old) replace_file(NET_CONF, old);

@@ -14,8 +14,8 @@ namespace {
 
 using std::chrono::seconds;
 
-// Answers of the network's own DHCP server: the question goes to a whole group, so they don't count as
-// replies.
+// Answers of the network's own DHCP server: the question goes to a whole group, so they don't count
+// as replies.
 constexpr const char* DHCPV6 = "-s fe80::/10 -p udp -m udp --dport 546 -j ACCEPT";
 
 // Root's tools are often missing on the PATH of a service.

@@ -17,6 +17,7 @@
 namespace zarn::host {
 namespace {
 
+constexpr Setting PORT = "public_dl_port";
 constexpr const char* PUBLIC_DL_CONF = "/etc/apache2/sites-enabled/zarn-public-dl.conf";
 
 // What the panel's own site does for uploads, downloads and the log, this one does too: see
@@ -26,6 +27,8 @@ constexpr std::string_view SITE =
 Listen {port}
 <VirtualHost *:{port}>
     CustomLog ${APACHE_LOG_DIR}/other_vhosts_access.log zarnstorage
+    ErrorLogFormat "[%{u}t] [%-m:%l] [pid %P:tid %T] %E: [client\ %a] %M"
+    LogLevel proxy:crit proxy_http:crit
     SSLEngine on
     SSLProtocol -all +TLSv1.2 +TLSv1.3
     SSLCertificateFile    {cert}
@@ -87,7 +90,10 @@ void install_site(const std::string& control) {
 
 void apply() {
     const std::string control = apache_control();
-    if (control.empty()) throw ValueError("Apache is not installed on this box.");
+    if (control.empty())
+        throw ValueError(
+            "Apache is not installed on this box. Links work all the same, at the address of the "
+            "panel.");
     if (public_dl_enabled())
         install_site(control);
     else if (remove_file(PUBLIC_DL_CONF))
@@ -95,25 +101,17 @@ void apply() {
     fw_reapply_persist();
 }
 
-void store(bool on, const json& port) {
-    CONFIG.update([&](json_object& all) {
-        all["public_dl_enabled"] = on;
-        remove_member(all, "public_dl_port");
-        if (!port.is_null()) all["public_dl_port"] = port;
-    });
-    save_config();
-}
-
 void change(bool on, std::optional<int> port) {
     static std::mutex& one_at_a_time = *new std::mutex;
     std::lock_guard guard(one_at_a_time);
-    const bool was_on = public_dl_enabled();
-    const json former = CONFIG.get("public_dl_port");
-    store(on, port ? json(*port) : former);
+    const std::vector<SettingValue> former{{"public_dl_enabled", CONFIG.get("public_dl_enabled")},
+                                           {PORT, CONFIG.get(PORT)}};
+    fw_forget_saved();
+    set_and_save({{"public_dl_enabled", on}, {PORT, port ? json(*port) : CONFIG.get(PORT)}});
     try {
         apply();
     } catch (const std::runtime_error& error) {
-        store(was_on, former);
+        set_and_save(former);
         try {
             apply();  // it may have come half the way
         } catch (const std::runtime_error& again) {
@@ -130,7 +128,6 @@ bool public_dl_enabled() {
 }
 
 int public_dl_port() {
-    constexpr Setting PORT = "public_dl_port";
     const double port = CONFIG.number(PORT);
     return int(port == CONFIG.bounded(PORT) ? port : PORT->usual);
 }
@@ -142,7 +139,8 @@ int free_public_port(std::string_view typed) {
         throw ValueError("Port not allowed: " + why + ".");
     };
     if (!number) refuse("not a number");
-    if (*number < 1 || *number > 65535) refuse("must be between 1 and 65535");
+    if (double(*number) != PORT->within(double(*number)))
+        refuse(format("must be between %g and %g", PORT->least, PORT->most));
     const int port = int(*number);
     if (PUBLIC_DL_RESERVED.contains(port))
         refuse(format("port %d is used by this box (panel/SSH/FTP/HTTP)", port));

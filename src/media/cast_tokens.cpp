@@ -18,7 +18,7 @@ constexpr size_t MOST_OF_ONE_USER = 500;
 
 struct CastToken {
     CastGrant grant;
-    double exp;
+    double exp;      // on the steady clock: a film goes on when the other one is put right
     std::string ip;  // "" until the first use
 };
 
@@ -30,13 +30,13 @@ struct {
 // With the lock held. Without the database, tokens work until the next start.
 void save_cast_tokens() {
     try {
-        db([](Db& d) {
+        db([ahead = now() - steady_now()](Db& d) {
             d.run("DELETE FROM cast_tokens");
             for (const auto& [token, entry] : table.tokens)
                 d.run(
                     "INSERT INTO cast_tokens(token, path, owner, kind, exp, ip)"
                     " VALUES(?,?,?,?,?,?)",
-                    token, entry.grant.path, entry.grant.owner, entry.grant.kind, entry.exp,
+                    token, entry.grant.path, entry.grant.owner, entry.grant.kind, entry.exp + ahead,
                     entry.ip.empty() ? SqlValue() : SqlValue(entry.ip));
         });
     } catch (const DbError& error) {
@@ -69,7 +69,7 @@ void load_cast_tokens() {
              db([](Db& d) { return d.all("SELECT * FROM cast_tokens WHERE exp > ?", now()); }))
             table.tokens[row["token"].text()] = {
                 {row["path"].text(), row["owner"].text(), row["kind"].text()},
-                row["exp"].real(),
+                steady_now() + std::min<double>(row["exp"].real() - now(), CAST_TTL),
                 row["ip"].text()};
     } catch (const DbError& error) {
         log_warning("cast tokens not loaded: %s", error);
@@ -78,7 +78,7 @@ void load_cast_tokens() {
 
 std::vector<std::string> issue_cast_tokens(const std::vector<CastGrant>& grants) {
     std::vector<std::string> issued;
-    const double time = now();
+    const double time = steady_now();
     std::lock_guard lock(table.lock);
     std::erase_if(table.tokens, [&](const auto& entry) { return entry.second.exp < time; });
     for (const CastGrant& grant : grants) {
@@ -96,7 +96,7 @@ std::optional<CastGrant> consume_cast_token(const std::string& token, const std:
     const auto found = table.tokens.find(token);
     if (found == table.tokens.end()) return {};
     CastToken& entry = found->second;
-    if (entry.grant.kind != kind || entry.exp < now()) {
+    if (entry.grant.kind != kind || entry.exp < steady_now()) {
         log_info("cast %s token wrong-kind/expired ip=%s", kind, client_ip);
         return {};
     }
@@ -112,11 +112,11 @@ bool is_cast_token(const std::string& token, const std::string& kind) {
     std::lock_guard lock(table.lock);
     const auto found = table.tokens.find(token);
     return found != table.tokens.end() && found->second.grant.kind == kind &&
-           found->second.exp > now();
+           found->second.exp > steady_now();
 }
 
 void renew_cast_tokens(const std::vector<std::string>& tokens) {
-    change(tokens, [](CastToken& entry) { entry.exp = now() + CAST_TTL; });
+    change(tokens, [](CastToken& entry) { entry.exp = steady_now() + CAST_TTL; });
 }
 
 void free_cast_tokens(const std::vector<std::string>& tokens) {

@@ -42,10 +42,9 @@ FetchOptions source_options(double silence) {
 
 // Without the name and password that may stand before the host, and without the query.
 std::string loggable(const std::string& url) {
-    const std::string plain = url.substr(0, url.find_first_of("?#"));
-    const size_t host = plain.find("://") + 3, path = plain.find('/', host);
-    const size_t at = plain.rfind('@', path);
-    return at == plain.npos || at < host ? plain : plain.substr(0, host) + plain.substr(at + 1);
+    const auto parts = parse_url(url);
+    if (!parts) return "?";
+    return parts->scheme + "://" + parts->place.substr(parts->place.rfind('@') + 1) + parts->path;
 }
 
 std::shared_ptr<FetchStream> open_source(const std::string& url) {
@@ -159,28 +158,6 @@ Response relay_link(int idx, const std::string& default_mime) {
         [&](const std::string& url) { return here + "?r=" + percent_encode(stream_ref(url)); });
 }
 
-// Where a line ends at `at`, the length of its end: all that Unicode calls a line break.
-size_t line_break(std::string_view text, size_t at) {
-    if (text.substr(at, 2) == "\r\n") return 2;
-    const char c = text[at];
-    if ((c >= '\n' && c <= '\r') || (c >= '\x1C' && c <= '\x1E')) return 1;
-    if (text.substr(at, 2) == "\u0085") return 2;
-    return text.substr(at, 3) == "\u2028" || text.substr(at, 3) == "\u2029" ? 3 : 0;
-}
-
-std::vector<std::string_view> lines_of(std::string_view text) {
-    std::vector<std::string_view> lines;
-    size_t begin = 0;
-    for (size_t at = 0; at < text.size();) {
-        const size_t size = line_break(text, at);
-        if (size) lines.push_back(text.substr(begin, at - begin));
-        at += size ? size : 1;
-        if (size) begin = at;
-    }
-    if (begin < text.size()) lines.push_back(text.substr(begin));
-    return lines;
-}
-
 // A tag with the addresses in its URI="..." attributes replaced.
 std::string rewritten_tag(std::string_view line, const Rewrite& rewrite) {
     constexpr std::string_view ATTRIBUTE = "URI=\"";
@@ -206,7 +183,7 @@ std::string rewritten_playlist(std::string_view text, const std::string& base,
         return url ? rewrite(*url) : link;  // such as "data:...", which nobody has to fetch
     };
     std::string result;
-    for (const std::string_view line : lines_of(text)) {
+    for (const std::string& line : split_lines(text)) {
         const std::string bare = trim(line);
         if (bare.empty())
             result += line;

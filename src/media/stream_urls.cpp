@@ -3,6 +3,7 @@
 #include "core/settings.h"
 #include "platform/clock.h"
 #include "platform/crypto.h"
+#include "platform/fetch.h"
 #include "platform/http.h"
 #include "platform/text.h"
 
@@ -15,15 +16,6 @@ constexpr int64_t CLOCK_SKEW = 60;  // seconds that a reference may seem to come
 
 std::string stream_key() {
     return sha256("zarn-stream:" + CONFIG.text("secret_key"));
-}
-
-// "https" and "user@host:8443", as they are written.
-std::pair<std::string, std::string> place_of(const std::string& url) {
-    const size_t scheme = url.find("://");
-    if (scheme == url.npos) return {};
-    const size_t begin = scheme + 3;
-    return {lower(url.substr(0, scheme)),
-            url.substr(begin, url.find_first_of("/?#", begin) - begin)};
 }
 
 }  // namespace
@@ -49,8 +41,9 @@ std::optional<std::string> stream_deref(const std::string& token) {
 }
 
 bool host_ok(const std::string& base, const std::string& target) {
-    const auto place = place_of(target);
-    return (place.first == "http" || place.first == "https") && place == place_of(base);
+    const auto ours = parse_url(base), other = parse_url(target);
+    return ours && other && (other->scheme == "http" || other->scheme == "https") &&
+           other->scheme == ours->scheme && other->place == ours->place;
 }
 
 std::optional<std::string> relay_target(const std::string& base) {

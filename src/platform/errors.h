@@ -11,7 +11,7 @@ namespace zarn {
 struct ValueError : std::runtime_error {
     using std::runtime_error::runtime_error;
 };
-// Does the work. When that is refused, these words come before the reason: "iptables: no such file".
+// Does the work. When that is refused, these words come before the reason: "iptables: it is busy".
 template <class Work>
 auto prefix_refusal(const std::string& words, Work work) {
     try {

@@ -30,7 +30,7 @@ constexpr std::string_view INNER[] = {
     "8000::/1"};
 constexpr std::string_view PUBLIC_PARTS[] = {"192.0.0.9/32",  "192.0.0.10/32", "2001:1::1/128",
                                              "2001:1::2/128", "2001:3::/32",   "2001:4:112::/48",
-                                             "2001:20::/28",  "2001:30::/28",  "fec0::/10"};
+                                             "2001:20::/28",  "2001:30::/28"};
 
 // The bytes of an address, 4 or 16 of them; none for a text that is no address.
 std::string address_bytes(const std::string& address) {
@@ -165,7 +165,12 @@ class Exchange {
     }
 
   private:
-    bool is_late() const { return options_.patience && steady_now() - begun_ > *options_.patience; }
+    bool is_late() const {
+        constexpr double START = 60;  // for its look-ups and a slow first piece
+        const double seconds = steady_now() - begun_;
+        if (options_.patience && seconds > *options_.patience) return true;
+        return options_.least_speed && seconds > START + double(received_) / *options_.least_speed;
+    }
 
     void set_request() {
         if (options_.method == "HEAD") transfer_.set(CURLOPT_NOBODY, 1L);
@@ -294,8 +299,17 @@ std::unique_ptr<Exchange> begin(const std::string& address, const FetchOptions& 
 }  // namespace
 
 std::optional<UrlParts> parse_url(const std::string& text) try {
+    // libcurl would take "path" for the host of "http:///path" and "http:/path".
+    const size_t scheme = text.find("://");
+    if (scheme == text.npos || text.substr(scheme).starts_with(":///")) return {};
     const Url url(text);
-    return UrlParts{url.part(CURLUPART_SCHEME), lower(url.host()), url.part(CURLUPART_PATH)};
+    const std::string host = lower(url.host()), user = url.part(CURLUPART_USER);
+    if (host.empty()) return {};
+    const std::string password = url.part(CURLUPART_PASSWORD), port = url.part(CURLUPART_PORT);
+    std::string place = user + (password.empty() ? "" : ":" + password);
+    if (!place.empty()) place += '@';
+    place += url.part(CURLUPART_HOST) + (port.empty() ? "" : ":" + port);
+    return UrlParts{url.part(CURLUPART_SCHEME), host, place, url.part(CURLUPART_PATH)};
 } catch (const ValueError&) {
     return {};
 }

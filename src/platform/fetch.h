@@ -18,6 +18,8 @@ struct FetchOptions {
     // Seconds for the whole answer, or for its head where a FetchStream reads the rest: a server
     // that sends a byte now and then is never silent. Nothing: as long as it takes.
     std::optional<double> patience;
+    // Bytes a second, on average once a minute has passed. Nothing: as slow as it likes.
+    std::optional<double> least_speed;
     // A longer body is a ValueError "too large". Without a value 16 MiB, or no limit with
     // `on_body`.
     std::optional<uint64_t> max_bytes;
@@ -74,12 +76,15 @@ class FetchStream {
     std::unique_ptr<State> state_;
 };
 
+// An address that somebody typed, cut in one place: what is judged must be what is asked for.
 struct UrlParts {
     std::string scheme;  // lower case, as the host
     std::string host;    // without brackets
+    std::string place;   // "user@Name:8443", as it was written
     std::string path;    // percent-encoded
 };
-std::optional<UrlParts> parse_url(const std::string& url);  // nothing for what is no absolute URL
+// Nothing for what is no absolute URL with a host.
+std::optional<UrlParts> parse_url(const std::string& url);
 // What a link in the document at `base` leads to; nothing for links such as "data:...".
 std::optional<std::string> resolve_url(const std::string& base, const std::string& link);
 

@@ -133,7 +133,7 @@ std::pair<std::string, std::string> split_extension(std::string_view name) {
     return {std::string(name.substr(0, dot)), std::string(name.substr(dot))};
 }
 
-std::string real_path(const std::string& path) {
+std::string real_path(const std::string& path, std::vector<std::string>* followed) {
     c_path(path);
     // Every part costs as much as the whole: a form can hold a path that would take hours.
     if (path.size() > 4 * PATH_MAX) throw ValueError("a path can't be that long");
@@ -176,6 +176,7 @@ std::string real_path(const std::string& path) {
             resolved = known->second.value_or(next);
         } else if (auto target = reader.target(resolved.empty() ? "/" : resolved, part.name)) {
             links[next] = std::nullopt;
+            if (followed) followed->push_back(next);
             ahead.push_back({"", next});
             add(*target);
             if (target->starts_with('/')) resolved.clear();

@@ -45,7 +45,8 @@ std::pair<std::string, std::string> split_extension(std::string_view name);
 
 // Absolute, without links, "." and "..", also where the end of the path is missing or a dangling
 // link. All confinement of paths rests on it. A ValueError for what is longer than any path.
-std::string real_path(const std::string& path);
+// `followed` gets the links on the way.
+std::string real_path(const std::string& path, std::vector<std::string>* followed = nullptr);
 // The same for many at once: what they have in common is looked at once.
 std::vector<std::string> real_paths(const std::vector<std::string>& paths);
 bool is_within(std::string_view path, std::string_view folder);  // the folder itself or below it

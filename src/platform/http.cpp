@@ -205,7 +205,7 @@ std::string Session::seal(std::string_view secret) const {
 
 // --- Request ---
 
-Request::Request(RequestHead head, BodyReader body)
+Request::Request(RequestHead head, BodyReader body, std::function<bool()> hung_up)
     : method(std::move(head.method)),
       path(path_of(head.target)),
       query_string(query_of(head.target)),
@@ -214,7 +214,8 @@ Request::Request(RequestHead head, BodyReader body)
       remote_addr(std::move(head.remote_addr)),
       scheme(std::move(head.scheme)),
       host(std::move(head.host)),
-      body_(std::move(body)) {}
+      body_(std::move(body)),
+      hung_up_(std::move(hung_up)) {}
 
 std::string Request::cookie(std::string_view name) const {
     for (auto& [field, value] : headers.fields()) {

@@ -111,7 +111,7 @@ class Request {
     // Reads the next bytes of the body into a buffer; 0 at its end. Throws HttpError 400 when the
     // body ends too early and 408 when the client falls silent.
     using BodyReader = std::function<size_t(char* buffer, size_t size)>;
-    explicit Request(RequestHead head, BodyReader body = {});
+    explicit Request(RequestHead head, BodyReader body = {}, std::function<bool()> hung_up = {});
 
     const std::string method;
     const std::string path;  // percent-decoded, raw bytes
@@ -132,6 +132,8 @@ class Request {
     bool has_content_length() const;
     std::string host_name() const;  // without the port and IPv6 brackets
     std::string root_url() const;   // "https://host:8443/"
+    // Whether nobody waits for the answer any more: long work ends then.
+    bool has_hung_up() const { return hung_up_ && hung_up_(); }
 
     // The body, in one of these forms; the first to be asked for reads it. Files come in only where
     // a handler asks for them: everywhere else they are refused with 400.
@@ -154,6 +156,7 @@ class Request {
     void read_form();
     void read_multipart(const PartOpener& open);
     BodyReader body_;
+    std::function<bool()> hung_up_;
     bool body_taken_ = false;
     bool form_read_ = false;
     Values form_;

@@ -408,7 +408,9 @@ Published publish(Spool spool, const Folder& folder, const std::string& name,
 Published publish_over(Spool spool, const Folder& folder, const std::string& name,
                        const Ownership& owner) {
     check_length(folder, name);
-    Published result = publish(std::move(spool), folder, hidden_name(), owner);
+    const std::string temporary = hidden_name();
+    const CopyNote note(join_path(place_of(folder), temporary));
+    Published result = publish(std::move(spool), folder, temporary, owner);
     const std::string hidden = std::exchange(result.name, name);
     try {
         const auto there = folder.status(name);

@@ -179,8 +179,9 @@ class Connection {
         body_left_ = parser_->chunked() ? 1 : parser_->content_length().value_or(0);
         body_broken_ = false;
         keep_ = parser_->keep_alive();
-        Request request(std::move(head),
-                        [this](char* buffer, size_t size) { return read_body(buffer, size); });
+        Request request(
+            std::move(head), [this](char* buffer, size_t size) { return read_body(buffer, size); },
+            [this] { return hung_up(); });
         RequestScope scope(request);
         int status = send(request, handle(request));
         if (options_.log) options_.log(request, status);

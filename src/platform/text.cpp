@@ -96,6 +96,15 @@ std::string directive(const std::string& flags, char type, const json& value) {
     return buffer;
 }
 
+// Where a line ends at `at`, the length of its end.
+size_t line_break(std::string_view text, size_t at) {
+    if (text.substr(at, 2) == "\r\n") return 2;
+    const char c = text[at];
+    if ((c >= '\n' && c <= '\r') || (c >= '\x1C' && c <= '\x1E')) return 1;
+    if (text.substr(at, 2) == "\u0085") return 2;
+    return text.substr(at, 3) == "\u2028" || text.substr(at, 3) == "\u2029" ? 3 : 0;
+}
+
 }  // namespace
 
 uint32_t decode_utf8(std::string_view text, size_t& at) {
@@ -186,6 +195,19 @@ std::vector<std::string> split(std::string_view text, std::string_view separator
         parts.emplace_back(text.substr(0, at));
     parts.emplace_back(text);
     return parts;
+}
+
+std::vector<std::string> split_lines(std::string_view text) {
+    std::vector<std::string> lines;
+    size_t begin = 0;
+    for (size_t at = 0; at < text.size();) {
+        const size_t size = line_break(text, at);
+        if (size) lines.emplace_back(text.substr(begin, at - begin));
+        at += size ? size : 1;
+        if (size) begin = at;
+    }
+    if (begin < text.size()) lines.emplace_back(text.substr(begin));
+    return lines;
 }
 
 std::vector<std::string> split_words(std::string_view text) {

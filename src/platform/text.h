@@ -29,6 +29,8 @@ std::string cut(std::string_view text, size_t characters);
 std::string valid_utf8(std::string_view text);  // bad bytes replaced by U+FFFD
 
 std::vector<std::string> split(std::string_view text, std::string_view separator);
+std::vector<std::string> split_lines(
+    std::string_view text);  // at all that Unicode calls a line break
 std::vector<std::string> split_words(std::string_view text);  // at runs of white space
 std::string join(const std::vector<std::string>& parts, std::string_view separator);
 std::string replace_all(std::string_view text, std::string_view from, std::string_view to);

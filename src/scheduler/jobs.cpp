@@ -153,8 +153,8 @@ int purge_orphan_jobs() {
     return deleted;
 }
 
-int delete_all_of(const std::string& owner) {
-    const NoRuns none(owner);
+int delete_all_of(const NoRuns& user) {
+    const std::string& owner = user.owner;
     const int deleted = db([&](Db& d) {
         d.run("DELETE FROM job_runs WHERE job_id IN (SELECT id FROM jobs WHERE owner = ?)", owner);
         return int(d.run("DELETE FROM jobs WHERE owner = ?", owner));

@@ -41,9 +41,9 @@ void job_update(const Job& job);
 void job_delete(const std::string& id);
 int purge_orphan_jobs();  // those of people who are gone
 
-// Removes all jobs of a user who goes, with their runs and work folders, after ending what is
-// running; returns how many.
-int delete_all_of(const std::string& owner);
+// Removes all jobs of a user who goes, with their runs and work folders; returns how many.
+class NoRuns;  // scheduler/running.h
+int delete_all_of(const NoRuns& user);
 
 // Where runs of an owner's jobs work, and what a job keeps from run to run.
 std::string owner_job_dir(const std::string& owner);

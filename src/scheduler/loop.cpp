@@ -23,6 +23,8 @@ namespace {
 
 constexpr int SCHED_TICK = 30;
 constexpr int SCHED_BOOT_GRACE = 300;
+// Changes at every tick. When the panel alone has restarted, it tells until when jobs could begin.
+constexpr const char* LAST_TICK = "/run/zarnstorage-jobs";
 
 bool is_due(const Job& job, double now) {
     return job.enabled && job.next_run && *job.next_run <= now;
@@ -64,7 +66,10 @@ void put_in_order() {
         // one-time jobs would seem to be over.
         std::this_thread::sleep_for(std::chrono::seconds(sched_boot_hold()));
         purge_orphan_jobs();
-        skip_missed_runs(now() - (steady_now() - begun));
+        // Who was due before that waited for a slot, and still does.
+        const auto last_tick = stat_of(LAST_TICK);
+        skip_missed_runs(now() - (steady_now() - begun),
+                         last_tick ? double(last_tick->st_mtim.tv_sec + SCHED_TICK) : 0);
         if (scheduler_enabled() && !sandbox_available())
             log_warning("scheduler: systemd-run missing — jobs will refuse to run");
     } catch (...) {
@@ -82,6 +87,7 @@ void run_loop() {
         }
         try {
             sched_tick();
+            replace_file(LAST_TICK, "");
         } catch (...) {
             log_exception("scheduler tick failed");
         }

@@ -122,18 +122,18 @@ void stop_run(const std::string& id, const std::string& why) {
     if (!unit.empty()) unit_stop(unit);
 }
 
-NoRuns::NoRuns(std::string owner) : owner_(std::move(owner)) {
+NoRuns::NoRuns(std::string name) : owner(std::move(name)) {
     {
         std::lock_guard lock(running().lock);
-        running().without_runs.insert(owner_);
+        running().without_runs.insert(owner);
     }
-    end_runs_of(owner_);
+    end_runs_of(owner);
 }
 
 NoRuns::~NoRuns() {
     std::lock_guard lock(running().lock);
     auto& owners = running().without_runs;
-    owners.erase(owners.find(owner_));
+    owners.erase(owners.find(owner));
 }
 
 }  // namespace zarn::scheduler

@@ -26,12 +26,11 @@ void stop_run(const std::string& id, const std::string& why);
 // While one exists, no job of that owner runs: he is being deleted. Those that run are ended first.
 class NoRuns {
   public:
-    explicit NoRuns(std::string owner);
+    explicit NoRuns(std::string name);
     ~NoRuns();
     NoRuns(const NoRuns&) = delete;
 
-  private:
-    const std::string owner_;
+    const std::string owner;
 };
 
 }  // namespace zarn::scheduler

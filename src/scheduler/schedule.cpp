@@ -177,11 +177,13 @@ void job_reschedule(const std::string& id, double after) {
     });
 }
 
-void skip_missed_runs(double before) {
+void skip_missed_runs(double until, double since) {
     // Others keep their time. It can't always be found again: 03:30 was put off to 04:30 when the
     // clocks jumped to 04:00.
-    for (const Job& job : jobs_for())
-        if (job.enabled && job.next_run.value_or(0) <= before) job_reschedule(job.id);
+    for (const Job& job : jobs_for()) {
+        const double due = job.next_run.value_or(since);
+        if (job.enabled && since <= due && due <= until) job_reschedule(job.id);
+    }
 }
 
 void follow_time_zone() {

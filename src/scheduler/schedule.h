@@ -38,9 +38,9 @@ std::optional<double> next_run_after(const Job& job, double after = now());
 // Stores when a job runs next, by its schedule as it is stored now. A one-time job without a next
 // run is switched off.
 void job_reschedule(const std::string& id, double after = now());
-// Nobody makes up for runs that were missed while none could begin: jobs that were due before then
-// wait for their next time.
-void skip_missed_runs(double before = now());
+// Nobody makes up for runs that were missed while none could begin: jobs that were due in that time
+// wait for their next one.
+void skip_missed_runs(double until = now(), double since = 0);
 
 // After the host's time zone has changed: 02:00 is at another time now.
 void follow_time_zone();

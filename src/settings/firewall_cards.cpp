@@ -9,6 +9,7 @@
 #include "host/certificates.h"
 #include "host/firewall.h"
 #include "host/ipv6.h"
+#include "platform/crypto.h"
 #include "platform/text.h"
 #include "settings/settings_page.h"
 #include "web/login_log.h"
@@ -73,6 +74,12 @@ void request_certificate() {
     flash(host::request_le_cert(domain, email));
 }
 
+// Tells what the card showed from what it would show now: the form changes all of it.
+std::string version_of_firewall() {
+    return hex(sha256(dump_json(
+        json_array{CONFIG.on("fw_enabled"), CONFIG.get("fw_allow"), host::ipv6_enabled()})));
+}
+
 json_object firewall_values() {
     std::string list;
     bool has_v6 = false;
@@ -84,7 +91,10 @@ json_object firewall_values() {
             has_v6 |= host::addr_family(network) == 6;
         }
     }
-    return {{"allow", list}, {"has_v6", has_v6}, {"my_ip", web::client_ip()}};
+    return {{"allow", list},
+            {"has_v6", has_v6},
+            {"my_ip", web::client_ip()},
+            {"seen", version_of_firewall()}};
 }
 
 json_object firewall_state() {
@@ -93,6 +103,9 @@ json_object firewall_state() {
 
 void save_firewall() {
     if (host::le_renewal_active()) throw ValueError(t("fw_busy_le"));
+    // A page from yesterday would switch off what somebody has switched on since.
+    const std::string now = version_of_firewall();
+    if (request().form().get("seen", now) != now) throw ValueError(t("fw_changed"));
     switch_ipv6();
     ticked("fw_enable") ? apply_list() : disable_firewall();
 }

@@ -5,6 +5,7 @@
 #include "host/address_forms.h"
 #include "host/clock.h"
 #include "host/network.h"
+#include "platform/crypto.h"
 #include "platform/sntp.h"
 #include "platform/text.h"
 #include "scheduler/schedule.h"
@@ -87,8 +88,7 @@ void sync_clock() {
     flash(t("ntp_sync_ok"));
 }
 
-json_object network_values() {
-    const auto now = host::net_status();
+json_object network_shown(const host::NetStatus& now) {
     return {{"iface", now.iface},
             {"ip", now.ip},
             {"gateway", now.gateway},
@@ -96,8 +96,23 @@ json_object network_values() {
             {"dns", now.dns}};
 }
 
+// The form changes all that the card showed.
+std::string version_of_network(const host::NetStatus& now) {
+    return hex(sha256(dump_json(network_shown(now))));
+}
+
+json_object network_values() {
+    const auto now = host::net_status();
+    json_object values = network_shown(now);
+    values["seen"] = version_of_network(now);
+    return values;
+}
+
 void save_network() {
     const auto now = host::net_status();
+    // A page from yesterday would bring yesterday's address back.
+    const std::string version = version_of_network(now);
+    if (request().form().get("seen", version) != version) throw ValueError(t("fw_changed"));
     host::NetConfig wanted{.iface = now.iface, .mode = "dhcp"};
     if (sent("mode") == "static") {
         wanted.mode = "static";

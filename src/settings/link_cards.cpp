@@ -77,8 +77,7 @@ void save_public_address() {
     while (address.ends_with('/')) address.pop_back();
     if (!address.empty()) {
         const auto parts = parse_url(address);
-        if (!parts || parts->scheme != "https" || parts->host.empty())
-            throw ValueError(t("pub_bad"));
+        if (!parts || parts->scheme != "https") throw ValueError(t("pub_bad"));
     }
     CONFIG.update([&](json_object& all) {
         if (address.empty())

@@ -1,7 +1,9 @@
 #include "storage/datastores.h"
 
 #include <mntent.h>
+#include <sys/stat.h>
 #include <sys/statvfs.h>
+#include <sys/sysmacros.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -40,6 +42,15 @@ std::map<std::string, std::string> mount_points() {  // and the device of each
     return points;
 }
 
+// A drive that was pulled out stays mounted, and everything on it fails.
+bool is_dead(const Mount& mounted) {
+    if (!mounted.of_a_drive() || !is_folder("/sys/dev/block")) return false;
+    struct stat status {};
+    if (::stat(mounted.point.c_str(), &status) != 0) return true;
+    const unsigned kind = major(status.st_dev);  // 0: it has no device of its own
+    return kind && !exists(format("/sys/dev/block/%d:%d", kind, minor(status.st_dev)));
+}
+
 int64_t number_of(const Datastore& store) {
     return parse_int(store.name.substr(std::string_view("datastore").size())).value_or(0);
 }
@@ -59,7 +70,7 @@ std::vector<Mount> mount_table() {
     const auto mounted = mount_points();
     for (Mount& entry : table) {
         entry.point = entry.point.starts_with('/') ? real_path(entry.point) : "";
-        entry.mounted = mounted.contains(entry.point);
+        entry.mounted = mounted.contains(entry.point) && !is_dead(entry);
     }
     return table;
 }
@@ -70,9 +81,9 @@ std::vector<Datastore> configured_datastores() {
     for (const Mount& entry : mount_table()) {
         if (!is_datastore_path(entry.point)) continue;
         Datastore store{base_name(entry.point), entry.point, entry.device};
-        const auto disk_there = mounted.find(store.mount);
-        store.online = disk_there != mounted.end();
-        if (store.online) store.device = disk_there->second;
+        store.online = entry.mounted;
+        const auto device = mounted.find(store.mount);
+        if (store.online && device != mounted.end()) store.device = device->second;
         struct statvfs disk {};
         if (store.online && statvfs(store.mount.c_str(), &disk) == 0) {
             store.total = disk.f_blocks * disk.f_frsize;
@@ -99,11 +110,13 @@ std::vector<std::string> missing_disks() {
     return missing;
 }
 
+bool is_on_missing_disk(const std::string& path) {
+    return std::ranges::any_of(missing_disks(),
+                               [&](const std::string& disk) { return is_within(path, disk); });
+}
+
 bool is_away(const std::string& path) {
-    const auto missing = missing_disks();
-    if (std::any_of(missing.begin(), missing.end(),
-                    [&](const std::string& disk) { return is_within(path, disk); }))
-        return true;
+    if (is_on_missing_disk(path)) return true;
     // Whoever mounts his disk by hand has it in no table. But only his creation makes the home of a
     // tenant: without it the disk is away.
     const std::string top = top_of(path);
@@ -115,6 +128,11 @@ void require_disk(const std::string& path) {
     const std::string top = top_of(path);
     if (is_away(path) || (is_datastore_name(top) && !is_folder(join_path(STORAGE_ROOT, top))))
         throw OsError(ENOMEDIUM, path);
+    try {
+        lstat_of(path);
+    } catch (const OsError&) {  // a disk that fails is as good as away
+        throw OsError(ENOMEDIUM, path);
+    }
 }
 
 }  // namespace zarn::storage

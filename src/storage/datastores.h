@@ -24,11 +24,15 @@ struct Mount {
     std::string point;   // a real path; "" for swap
     bool mounted = false;
     bool automatic = true;  // the host mounts it by itself
+    bool of_a_drive() const {
+        return device.starts_with("/dev/") || device.find('=') != std::string::npos;
+    }
 };
 std::vector<Mount> mount_table();
 
 // Disks of that table without which part of the storage is away, by their mount points.
 std::vector<std::string> missing_disks();
+bool is_on_missing_disk(const std::string& real_path);
 // Whether what lies there is away. What is stored meanwhile would land on the system's disk, and
 // the next mount would hide it.
 bool is_away(const std::string& real_path);

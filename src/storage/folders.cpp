@@ -16,7 +16,6 @@
 #include "storage/datastores.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
-#include "storage/vault_names.h"
 
 namespace zarn::storage {
 namespace {
@@ -51,8 +50,7 @@ bool is_same(const Known& known, const struct stat& status) {
 std::vector<std::string> read_subfolders(const std::string& path) {
     std::vector<std::pair<std::string, std::string>> keyed;
     for (const Entry& entry : list_folder(path))
-        if (entry.type == DT_DIR && entry.name != "lost+found")
-            keyed.emplace_back(lower(entry.name), entry.name);
+        if (entry.type == DT_DIR) keyed.emplace_back(lower(entry.name), entry.name);
     std::stable_sort(keyed.begin(), keyed.end(),
                      [](const auto& a, const auto& b) { return a.first < b.first; });
     std::vector<std::string> names;
@@ -78,27 +76,6 @@ std::vector<std::string> subfolders(const std::string& path, const struct stat& 
     return names;
 }
 
-void add_destinations(json_array& list, const std::string& root, const std::string& relative,
-                      int depth) {
-    const std::string path = relative.empty() ? root : join_path(root, relative);
-    std::vector<std::string> names;
-    try {
-        const auto status = lstat_of(path);
-        if (!status || !S_ISDIR(status->st_mode)) return;
-        names = subfolders(path, *status);
-    } catch (const OsError&) {
-        return;  // gone, or on a disk that fails
-    }
-    list.push_back({{"tok", path_token(relative)},
-                    {"depth", depth},
-                    {"name", relative.empty() ? t("storage_home") : disp(base_name(relative))}});
-    for (const std::string& name : names) {
-        if (list.size() >= MOST_DESTINATIONS) return;
-        if (path == STORAGE_ROOT && (is_system_entry(name) || is_vault_name(name))) continue;
-        add_destinations(list, root, relative.empty() ? name : relative + "/" + name, depth + 1);
-    }
-}
-
 }  // namespace
 
 std::string folder_move_block(const Owners& owners, const std::string& path) {
@@ -109,9 +86,41 @@ std::string folder_move_block(const Owners& owners, const std::string& path) {
     return owners.accounts_under(path).empty() ? "" : "nested";
 }
 
-json_array dest_folders(const std::string& root) {
+FreeFolder::FreeFolder(const std::string& path) {
+    const AccountChanges changes;  // none is half made now
+    block = folder_move_block(Owners(), path);
+    if (block.empty()) closed_.emplace(path);
+}
+
+json_array dest_folders(const std::string& chosen) {
+    const std::string root = chosen.empty() ? jail_root() : chosen;
+    struct Step {
+        std::string relative;
+        int depth;
+    };
+    std::vector<Step> ahead{{"", 0}};  // the next one last; people nest folders a thousand deep
     json_array list;
-    add_destinations(list, root.empty() ? jail_root() : root, "", 0);
+    while (!ahead.empty() && list.size() < MOST_DESTINATIONS) {
+        const auto [relative, depth] = std::move(ahead.back());
+        ahead.pop_back();
+        const std::string path = relative.empty() ? root : join_path(root, relative);
+        std::vector<std::string> names;
+        try {
+            const auto status = lstat_of(path);
+            if (!status || !S_ISDIR(status->st_mode)) continue;
+            names = subfolders(path, *status);
+        } catch (const OsError&) {
+            continue;  // gone, or on a disk that fails
+        }
+        list.push_back(
+            {{"tok", path_token(relative)},
+             {"depth", depth},
+             {"name", relative.empty() ? t("storage_home") : disp(base_name(relative))}});
+        std::erase_if(names, [&](const auto& name) { return is_hidden(path, name); });
+        names.resize(std::min(names.size(), MOST_DESTINATIONS - list.size()));
+        for (auto name = names.rbegin(); name != names.rend(); ++name)
+            ahead.push_back({relative.empty() ? *name : relative + "/" + *name, depth + 1});
+    }
     return list;
 }
 

@@ -1,9 +1,11 @@
 // Folders that other things depend on, and the folders that a user can choose from.
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "platform/json.h"
+#include "storage/ftp_accounts.h"
 #include "storage/owners.h"
 
 namespace zarn::storage {
@@ -11,6 +13,16 @@ namespace zarn::storage {
 // Why a folder may not be moved, renamed or deleted: "missing", "datastore", "tenant", "account" or
 // "nested" (it holds homes of accounts); "" when it may. `path` as safe_subpath() gives it.
 std::string folder_move_block(const Owners& owners, const std::string& path);
+
+// A folder that is about to be moved or deleted. While this exists no account gets its home in
+// there: its first backup would be gone.
+struct FreeFolder {
+    explicit FreeFolder(const std::string& path);
+    std::string block;  // as folder_move_block(); only with "" it is free, and stays so
+
+  private:
+    std::optional<ClosedFolder> closed_;
+};
 
 // The folders below a root (by default the signed-in user's), for choosing one: tok, depth, name.
 json_array dest_folders(const std::string& root = "");

@@ -17,6 +17,7 @@
 #include "platform/folder.h"
 #include "platform/log.h"
 #include "platform/text.h"
+#include "platform/threads.h"
 #include "storage/datastores.h"
 #include "storage/ftp_sessions.h"
 #include "storage/groups.h"
@@ -130,7 +131,8 @@ Home prepare_home(const std::string& path, const std::string& account) {
         ClosedFolders& closed = closed_folders();
         std::lock_guard lock(closed.lock);
         for (const std::string& folder : closed.paths)
-            if (is_within(path, folder)) throw AccountError(At::folder, "It is being deleted");
+            if (is_within(path, folder))
+                throw AccountError(At::folder, "It is being deleted or moved");
     }
     Home home{path};
     const Owners owners;
@@ -150,12 +152,21 @@ Home prepare_home(const std::string& path, const std::string& account) {
     return home;
 }
 
-// Gives the folder to the account that lives there from now on, and all that lies in it.
+// Gives the folder to the account that lives there from now on, and all that lies in it. Until it has
+// everything, the folder is root's: finish_homes() sees what a power cut has left.
 void move_in(const Home& home) {
     if (home.belongs_to_another) return;
-    const Owners owners;
-    Folder(home.path).give(".", ownership_of(owners, home.path, Kind::folder));
-    hand_over(owners, home.path);
+    Folder(home.path).give(".", {0, 0, 0751});
+    hand_over(Owners(), home.path);
+}
+
+// What lives outside the storage, or on a whole disk, was there before the panel.
+bool is_unfinished(const std::string& home) {
+    if (home == STORAGE_ROOT || !is_within(home, STORAGE_ROOT) || is_datastore_path(home) ||
+        is_away(home))
+        return false;
+    const auto status = lstat_of(home);
+    return status && S_ISDIR(status->st_mode) && status->st_uid == 0;
 }
 
 // Somebody else's folder keeps its owner; the group, which both have, gets in.
@@ -256,17 +267,11 @@ void AccountChanges::move(const FtpAccount& account, const std::string& path) {
     refuse_while_in_use({&account});
     refuse_while_away(account);
     const Home home = prepare_home(path, account.name);
-    const RunResult result = account_tool({"usermod", "-d", path, account.name});
+    const std::string group = acct_group(account.name);
+    const RunResult result = account_tool({"usermod", "-d", path, "-g", home.group, account.name});
     if (!result.ok()) {
         leave(home);
         throw AccountError(At::user, complaint(result));
-    }
-    const std::string group = acct_group(account.name);
-    if (group != home.group) {
-        const RunResult regrouped = account_tool({"usermod", "-g", home.group, account.name});
-        if (!regrouped.ok())
-            log_warning("usermod -g %s %s failed: %s", home.group, account.name,
-                        trim(regrouped.err));
     }
     try {
         move_in(home);
@@ -316,6 +321,44 @@ void AccountChanges::remove(const std::vector<std::string>& names,
     for (const User& user : gone)
         if (!is_taken(user.id)) users.insert(user.id);
     for (const Process& process : processes_of(users)) ::kill(process.id, SIGKILL);
+}
+
+void finish_homes() {
+    start_thread("ftp-homes", [] {
+        const AccountChanges changes;
+        const Owners owners;
+        for (const FtpAccount& account : owners.accounts()) {
+            if (!account.has_unix_user || !is_unfinished(account.real_home)) continue;
+            log_warning("FTP account %s gets its home now: it was cut short", account.name);
+            try {
+                move_in({account.real_home});
+            } catch (const std::exception& error) {
+                log_warning("it doesn't: %s", reason_of(error));
+            }
+        }
+    });
+}
+
+void open_homes_to_ftp() {
+    const std::string folder = "/systemd/system/vsftpd.service.d/zarnstorage";
+    const std::string unit = "/etc" + folder + "-homes.conf";
+    std::set<std::string> places;
+    if (STORAGE_ROOT != real_path("/storage")) places.insert(STORAGE_ROOT);
+    const Owners owners;
+    for (const FtpAccount& account : owners.accounts())
+        if (account.has_unix_user && account.real_home != "/" &&
+            !is_within(account.real_home, STORAGE_ROOT))
+            places.insert(account.real_home);
+    std::string text;
+    for (const std::string& place : places) text += format("ReadWritePaths=\"-%s\"\n", place);
+    if (!text.empty()) text.insert(0, "[Service]\n");
+    if (text == (exists(unit) ? read_file(unit) : "")) return;
+    make_folders(parent_path(unit));
+    replace_file(unit, text);
+    // Before there are these limits, a restart would end running backups.
+    if (!exists("/etc" + folder + ".conf") && !exists("/lib" + folder + ".conf")) return;
+    account_tool({"systemctl", "daemon-reload"});
+    account_tool({"systemctl", "try-restart", "vsftpd"});
 }
 
 ClosedFolder::ClosedFolder(std::string path) : path_(std::move(path)) {

@@ -45,7 +45,15 @@ class AccountChanges {
     std::unique_lock<std::mutex> lock_;
 };
 
-// While one exists, no account gets a home in that folder: it is being deleted.
+// Boot step. To the FTP service the host can only be read, apart from "/storage". Its unit learns here
+// where else backups go: to a storage in another place, and to homes that were there before the panel.
+void open_homes_to_ftp();
+
+// Boot step. A power cut can leave an account without the folder where it was to live: its backups
+// would fail.
+void finish_homes();
+
+// While one exists, no account gets a home in that folder: it is being deleted, or moved.
 class ClosedFolder {
   public:
     explicit ClosedFolder(std::string path);

@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <functional>
 #include <thread>
 
 #include "core/constants.h"
@@ -47,6 +48,18 @@ bool is_stray(const Process& process) {
         at = std::move(above);
     }
     return false;  // also where nobody can tell: it has just ended, or gets no further up either
+}
+
+std::vector<int> end_sessions(const std::set<uid_t>& users,
+                              const std::function<bool(const Process&)>& which) {
+    std::vector<int> ended;
+    if (users.empty()) return ended;
+    for (const Process& process : processes_of(users)) {
+        if (process.program != "vsftpd" || !which(process)) continue;
+        ::kill(process.id, SIGKILL);
+        ended.push_back(process.id);
+    }
+    return ended;
 }
 
 }  // namespace
@@ -95,18 +108,22 @@ std::string signed_in_around(const Owners& owners, const std::string& folder,
     return "";
 }
 
-void end_stray_sessions() {
-    std::set<uid_t> users;
+void end_sessions_of(const std::vector<std::string>& accounts) {
     const Owners owners;
+    std::set<uid_t> users;
+    for (const std::string& name : accounts)
+        if (const FtpAccount* account = owners.account(name); account && account->has_unix_user)
+            users.insert(account->uid);
+    end_sessions(users, [](const Process&) { return true; });
+}
+
+void end_stray_sessions() {
+    const Owners owners;
+    std::set<uid_t> users;
     for (const FtpAccount& account : owners.accounts())
         if (account.has_unix_user) users.insert(account.uid);
-    if (users.empty()) return;
-    for (const Process& process : processes_of(users)) {
-        if (process.program != "vsftpd" || !is_stray(process)) continue;
-        ::kill(process.id, SIGKILL);
-        log_warning("ended an FTP session (process %d) whose folder lay outside its home",
-                    process.id);
-    }
+    for (const int ended : end_sessions(users, is_stray))
+        log_warning("ended an FTP session (process %d) whose folder lay outside its home", ended);
 }
 
 void start_session_watch() {

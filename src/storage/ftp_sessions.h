@@ -27,6 +27,8 @@ std::vector<Process> processes_of(const std::set<uid_t>& users);
 std::string signed_in_around(const Owners& owners, const std::string& folder,
                              const std::string& target);
 
+void end_sessions_of(const std::vector<std::string>& accounts);
+
 // Ends the sessions that stand outside their root all the same. For whoever has moved a folder: one
 // may have begun meanwhile. The watch looks every few seconds, for what accounts move themselves.
 void end_stray_sessions();

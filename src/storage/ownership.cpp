@@ -83,34 +83,39 @@ void settle_one(const Folder& folder, const std::string& name, const Owner& owne
 }
 
 // Only what belongs to one of `users`, when they are given.
-void settle(const Owners& owners, const std::string& path, const std::set<uid_t>* users) {
-    if (!lstat_of(path)) return;
-    const Folder parent(parent_path(path));
-    const std::string top = base_name(path);
-    const auto is_meant = [&](const struct stat& status) {
-        return !users || users->contains(status.st_uid);
-    };
-    settle_one(parent, top, [&](const struct stat& status) -> std::optional<Ownership> {
-        if (!is_meant(status)) return {};
-        return ownership_of(owners, path, S_ISDIR(status.st_mode) ? Kind::folder : Kind::file);
-    });
-    const auto status = parent.status(top);
-    if (!status || !S_ISDIR(status->st_mode)) return;
+bool is_meant(const struct stat& status, const std::set<uid_t>* users) {
+    return !users || users->contains(status.st_uid);
+}
 
+void settle_below(const Owners& owners, const Folder& top, const std::string& path,
+                  const std::set<uid_t>* users) {
     const Tree tree(owners, path);
-    walk_tree(parent.below(top), true, [&](const WalkEntry& entry) {
+    walk_tree(top, true, [&](const WalkEntry& entry) {
         if (entry.type == DT_LNK) return false;
         const std::string at = join_path(path, entry.path);
         const bool folder = entry.type == DT_DIR;
         if (folder && !users && tree.is_home(at)) return false;
         const Ownership owner = tree.of(at, folder ? Kind::folder : Kind::file);
-        if (is_meant(*entry.status) && !is_settled(*entry.status, owner))
+        if (is_meant(*entry.status, users) && !is_settled(*entry.status, owner))
             settle_one(entry.folder, std::string(entry.name),
                        [&](const struct stat& now) -> std::optional<Ownership> {
-                           if (!is_meant(now) || S_ISDIR(now.st_mode) != folder) return {};
+                           if (!is_meant(now, users) || S_ISDIR(now.st_mode) != folder) return {};
                            return owner;
                        });
         return true;
+    });
+}
+
+// The top comes last: whose it is tells whether all of it has been settled.
+void settle(const Owners& owners, const std::string& path, const std::set<uid_t>* users) {
+    if (!lstat_of(path)) return;
+    const Folder parent(parent_path(path));
+    const std::string top = base_name(path);
+    if (const auto status = parent.status(top); status && S_ISDIR(status->st_mode))
+        settle_below(owners, parent.below(top), path, users);
+    settle_one(parent, top, [&](const struct stat& status) -> std::optional<Ownership> {
+        if (!is_meant(status, users)) return {};
+        return ownership_of(owners, path, S_ISDIR(status.st_mode) ? Kind::folder : Kind::file);
     });
 }
 

@@ -14,9 +14,22 @@ std::string home_of(const std::string& user) {
     return join_path(STORAGE_ROOT, user.empty() ? std::string(1, '\0') : user);
 }
 
-std::string confine(std::string_view path, const std::string& root) {
-    auto resolved = real_path(join_path(root, path));
+// A page can still show a folder in whose place its owner has put a link to somebody else's, and an
+// administrator may delete both. So outside of a tenant's own home only root's links lead on.
+void refuse_tenants_links(const std::vector<std::string>& links, const std::string& root) {
+    if (accounts::is_tenant(top_of(root))) return;
+    for (const std::string& link : links) {
+        const auto status = lstat_of(link);
+        if (!status || !S_ISLNK(status->st_mode) || status->st_uid != 0)
+            throw ValueError("path escapes storage root");
+    }
+}
+
+std::string confine(const std::string& path, const std::string& root) {
+    std::vector<std::string> links;
+    auto resolved = real_path(path, &links);
     if (!is_within(resolved, root)) throw ValueError("path escapes storage root");
+    refuse_tenants_links(links, root);
     refuse_private_area(resolved);
     return resolved;
 }
@@ -36,21 +49,23 @@ std::string owner_jail(const std::string& owner) {
 std::string safe_subpath(std::string_view subpath, const std::string& root) {
     while (subpath.starts_with('/')) subpath.remove_prefix(1);
     while (subpath.ends_with('/')) subpath.remove_suffix(1);
-    return confine(subpath, root.empty() ? jail_root() : root);
+    const std::string jail = root.empty() ? jail_root() : root;
+    return confine(join_path(jail, subpath), jail);
 }
 
 std::string safe_storage_path(const std::string& folder, const std::string& root) {
-    std::string jail = root.empty() ? jail_root() : root;
-    if (!folder.starts_with('/')) return confine(folder, jail);
-    auto resolved = real_path(folder);
-    if (!is_within(resolved, jail)) throw ValueError("path escapes storage root");
-    refuse_private_area(resolved);
-    return resolved;
+    const std::string jail = root.empty() ? jail_root() : root;
+    return confine(folder.starts_with('/') ? folder : join_path(jail, folder), jail);
+}
+
+bool is_hidden(const std::string& folder, std::string_view name) {
+    if (name == "lost+found") return true;
+    return folder == STORAGE_ROOT && (is_system_entry(name) || is_vault_name(name));
 }
 
 void refuse_private_area(const std::string& path) {
-    const std::string top = top_of(path);
-    if (is_system_entry(top) || is_vault_name(top)) throw ValueError("path is not accessible");
+    if (const std::string top = top_of(path); !top.empty() && is_hidden(STORAGE_ROOT, top))
+        throw ValueError("path is not accessible");
 }
 
 std::string top_of(const std::string& path) {

@@ -20,6 +20,7 @@
 #include "platform/text.h"
 #include "platform/threads.h"
 #include "storage/datastores.h"
+#include "storage/ftp_sessions.h"
 #include "storage/host_users.h"
 #include "storage/paths.h"
 #include "storage/quota_mail.h"
@@ -233,6 +234,10 @@ json_object storage_usage(const std::string& wanted_root, const std::string& use
             {"pct", share(used, total)}};
 }
 
+bool any_ftp_locked(const std::vector<std::string>& accounts) {
+    return std::ranges::any_of(accounts, [](auto& name) { return can_be_locked_as(name, false); });
+}
+
 bool set_ftp_locked(const std::vector<std::string>& accounts, bool locked) {
     const std::string option = locked ? "-L" : "-U";
     bool all = true;
@@ -293,10 +298,13 @@ void sweep_quotas() {
     // So that the administrator's home page finds its figures ready.
     expect_questions(folders_on_pages(Owners(), STORAGE_ROOT));
     for (const std::string& tenant : accounts::tenant_names()) {
-        if (!user_quota_bytes(tenant) && !truthy(accounts::user_value(tenant, "ftp_suspended")))
-            continue;
+        const bool suspended = truthy(accounts::user_value(tenant, "ftp_suspended"));
+        if (!user_quota_bytes(tenant) && !suspended) continue;
         try {
-            apply_quota_enforcement(tenant);
+            const auto status = apply_quota_enforcement(tenant);
+            // A backup that was running has had its time; who is signed in needs no password.
+            if (suspended && status && status->over && status->suspended)
+                end_sessions_of(Owners().tenant_ftp_accounts(tenant));
         } catch (...) {
             log_exception("quota sweep failed for tenant=%s", tenant);
         }

@@ -42,6 +42,7 @@ json_object storage_usage(const std::string& root = "", const std::string& user 
 // answer of that age says that there is nothing to do, it is enough. Nothing for a name that is no
 // tenant.
 std::optional<QuotaStatus> apply_quota_enforcement(const std::string& tenant, Age age = Age::now);
+bool any_ftp_locked(const std::vector<std::string>& accounts);
 // True when all went well.
 bool set_ftp_locked(const std::vector<std::string>& accounts, bool locked);
 

@@ -20,15 +20,11 @@
 namespace zarn::storage {
 namespace {
 
-bool is_hidden(std::string_view name, const std::string& root) {
-    return root == STORAGE_ROOT && (is_system_entry(name) || is_vault_name(name));
-}
-
 std::vector<std::string> folders_in(const std::string& root) {
     std::vector<std::string> names;
     if (!is_folder(root)) return names;  // a tenant whose home is gone still gets a page
     for (const Entry& entry : list_folder(root))
-        if (entry.type == DT_DIR && !is_hidden(entry.name, root)) names.push_back(entry.name);
+        if (entry.type == DT_DIR && !is_hidden(root, entry.name)) names.push_back(entry.name);
     std::sort(names.begin(), names.end());
     return names;
 }
@@ -87,7 +83,7 @@ struct Tree {
             for (const Entry& entry : list_folder(path.empty() ? root : join_path(root, path)))
                 // An account's form would refuse other names.
                 if (entry.type == DT_DIR && accounts::valid_folder(entry.name) &&
-                    !(path.empty() && is_hidden(entry.name, root)))
+                    !is_hidden(path.empty() ? root : path, entry.name))
                     keyed.emplace_back(lower(entry.name), entry.name);
         } catch (const OsError&) {
             return {};  // gone, or not to be read: it has nothing to offer

@@ -46,9 +46,9 @@ bool is_former_vault(std::string_view username) {
     return is_retired(username) && !truthy(accounts::user_value(username, "vault"));
 }
 
-void set_former_vault_aside(const std::string& username) {
+void set_vault_aside(const std::string& username) {
     const std::string former = vault_dir_for(username);
-    if (!is_former_vault(username) || !lstat_of(former)) return;
+    if (!lstat_of(former)) return;
     for (int number = 1;; number++) {
         const std::string name = format("%s.%d", username, number);  // no user can be called that
         if (lstat_of(vault_dir_for(name))) continue;

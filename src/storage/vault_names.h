@@ -22,7 +22,7 @@ bool is_vault_name(std::string_view name);
 // and the next tenant of that name gets an empty one beside it.
 void retire_vault(json_object& settings, const std::string& username);
 bool is_former_vault(std::string_view username);  // what lies in the place of his own
-void set_former_vault_aside(const std::string& username);
+void set_vault_aside(const std::string& username);
 
 // While a vault gets another passphrase, each file has a copy beside it. Those are no files that
 // its owner stored, and must not use up his quota.

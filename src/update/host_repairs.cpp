@@ -115,18 +115,20 @@ void renew_ftp_unit() {
 }  // namespace
 
 std::string repair_ftp_sessions() {
-    change_ftp_settings([](Lines& lines) {
-        const auto add = [&](const std::string& line) {
-            const std::string key = line.substr(0, line.find('=') + 1);
-            for (const std::string& each : lines)
-                if (each.starts_with(key)) return;  // somebody has chosen it
-            lines.insert(lines.end() - (lines.back().empty() ? 1 : 0), line);
-        };
-        // Without a limit one stranger took all places; the service's own is 50, and a whole office
-        // of backup clients sits behind one address.
-        std::ranges::replace(lines, "max_per_ip=0", "max_per_ip=300");
-        add("max_per_ip=300");
-        add("chmod_enable=NO");
+    // What deploy/vsftpd.conf has had only since then, with the value that nobody had chosen. Without
+    // the last three, backups miss files that have just changed, or come back without some.
+    constexpr std::pair<const char*, const char*> NEWER[] = {
+        {"max_per_ip=300", "max_per_ip=0"}, {"chmod_enable=NO", ""},
+        {"force_dot_files=YES", ""},        {"use_localtime=NO", "use_localtime=YES"},
+        {"utf8_filesystem=YES", ""},
+    };
+    change_ftp_settings([&](Lines& lines) {
+        for (const auto& [line, old] : NEWER) {
+            const std::string key(line, std::string_view(line).find('=') + 1);
+            if (*old) std::ranges::replace(lines, old, line);
+            if (std::ranges::none_of(lines, [&](auto& each) { return each.starts_with(key); }))
+                lines.insert(lines.end() - (lines.back().empty() ? 1 : 0), line);
+        }
         return true;
     });
     renew_ftp_unit();

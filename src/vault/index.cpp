@@ -2,7 +2,9 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <map>
 
@@ -27,9 +29,13 @@ Folder folder_of(const std::string& user) {
     try {
         return Folder(path);
     } catch (const OsError& error) {
+        if (error.code != ENOENT && error.code != ENOTDIR) throw;
         // Disks that are mounted by hand stand in no table.
-        if (error.code == ENOENT || error.code == ENOTDIR) throw OsError(ENOMEDIUM, path);
-        throw;
+        log_warning(
+            "The vault of %s is away with its disk. Should it be lost for good, make an empty "
+            "folder %s: then it can be reset.",
+            user, path);
+        throw OsError(ENOMEDIUM, path);
     }
 }
 
@@ -43,13 +49,19 @@ std::unique_lock<std::mutex> lock_of(const std::string& user) {
 }
 
 json_object index_for_user(const Vault& vault, const Key& key, bool or_its_copy) {
+    const auto damaged = [&](const std::exception& error) {
+        log_error("the index of the vault of %s can't be read: %s", vault.user, error);
+        return ValueError(t("vault_damaged"));
+    };
     try {
         // Earlier versions made vaults without one.
         if (!vault.folder.status(INDEX) && vault.blobs().empty()) return {};
         return read_index(vault, or_its_copy ? vault.readable(INDEX, key) : INDEX, key);
-    } catch (const std::exception& error) {
-        log_error("the index of the vault of %s can't be read: %s", vault.user, error);
-        throw ValueError(t("vault_damaged"));
+    } catch (const ValueError& error) {
+        throw damaged(error);
+    } catch (const OsError& error) {
+        if (error.code == ENOENT || error.code == EIO) throw damaged(error);
+        throw;
     }
 }
 
@@ -60,7 +72,10 @@ std::string blob_name(const std::string& id) {
 }
 
 bool has_vault() {
-    return truthy(accounts::user_value(session().text("user"), "vault"));
+    const std::string user = session().text("user");
+    if (truthy(accounts::user_value(user, "vault"))) return true;
+    if (storage::is_former_vault(user) || !is_folder(storage::vault_dir_for(user))) return false;
+    return !meta_in(Vault().folder).is_null();
 }
 
 Vault::Vault() : user(session().text("user")), folder(folder_of(user)) {}
@@ -78,6 +93,22 @@ std::string Vault::readable(const std::string& name, const Key& key) const {
                    opens_with(folder.open(copy, O_RDONLY), key)
                ? copy
                : name;
+}
+
+json meta_in(const Folder& folder) {
+    constexpr off_t LONGEST = 1024;
+    const auto status = folder.status(INDEX);
+    if (!status) return {};
+    const Fd file = folder.open(INDEX, O_RDONLY);
+    if (::lseek(file.get(), std::max<off_t>(0, status->st_size - LONGEST), SEEK_SET) < 0)
+        throw_errno(INDEX);
+    const std::string end = read_some(file.get(), LONGEST);
+    try {
+        const json meta = parse_json(end.substr(std::min(end.rfind('{'), end.size())));
+        return member(meta, "salt").is_null() ? json() : meta;
+    } catch (const ValueError&) {
+        return {};
+    }
 }
 
 json_object Vault::files(const Key& key) const {
@@ -104,12 +135,21 @@ json_object OpenVault::index() const {
 }
 
 void OpenVault::write_index(const json_object& index) const {
+    write_index(index, accounts::user_value(user, "vault"));
+}
+
+void OpenVault::write_index(const json_object& index, const json& meta) const {
     ::chmod(folder.path().c_str(), 0700);  // for nobody else to enter
     const std::string text = dump_json(index);
     std::string_view left = text;
     const auto next = [&] { return std::exchange(left, {}); };
     folder.replace(
-        INDEX, [&](int file) { vault_encrypt(key, next, file); }, 0600);
+        INDEX,
+        [&](int file) {
+            vault_encrypt(key, next, file);
+            write_all(file, dump_json(meta));
+        },
+        0600);
 }
 
 }  // namespace zarn::vault

@@ -1,6 +1,10 @@
 // The vault of the signed-in user: its folder, its lock, its key, and the index that says what its
 // blobs are called. The index is a blob itself, of one JSON object: blob id to name, size and time
 // ("ts").
+//
+// Behind its end stands a copy of the meta of its key (see keys.h), which is no secret. People bring
+// back their settings and their disks from copies of different days: without the salt that belongs
+// to the files, no passphrase would open them any more.
 #pragma once
 
 #include <mutex>
@@ -17,7 +21,11 @@ namespace zarn::vault {
 constexpr const char* INDEX = ".zarnvault.idx";
 std::string blob_name(const std::string& id);
 
-bool has_vault();  // the signed-in user
+// As it stands behind the index in that folder; null in what is no vault, or one of earlier versions.
+json meta_in(const Folder& folder);
+
+// Whether the signed-in user has one, also where the settings don't know it yet.
+bool has_vault();
 
 // Enough for reading.
 class Vault {
@@ -59,7 +67,8 @@ class OpenVault : public Vault {
 
     Key key;
     json_object index() const;  // as files(), but only what can be written again
-    void write_index(const json_object& index) const;
+    void write_index(const json_object& index) const;  // with the meta of the settings
+    void write_index(const json_object& index, const json& meta) const;
 
   private:
     VaultLock lock_;

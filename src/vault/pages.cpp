@@ -46,6 +46,20 @@ void forget_vault() {
     });
 }
 
+// What lies there though the user has no vault opens with nothing that this box knows; with other
+// settings it may.
+void set_others_aside(const std::string& user) {
+    const std::string folder = storage::vault_dir_for(user);
+    if (storage::is_former_vault(user) || (is_folder(folder) && !Vault().blobs().empty()))
+        storage::set_vault_aside(user);
+}
+
+Removed remove_files(const Vault& vault) {
+    for (const Entry& entry : vault.folder.list())
+        if (const Removed removed = vault.folder.remove_tree(entry.name); !removed) return removed;
+    return {};
+}
+
 json_array sorted_files(const json_object& index) {
     std::vector<std::pair<std::string, json>> files;  // by what they are sorted
     for (const auto& [id, entry] : index) {
@@ -93,21 +107,22 @@ Response vault_create() {
     storage::require_disk(storage::jail_root());
     const std::string user = session().text("user");
     storage::require_disk(real_path(storage::vault_dir_for(user)));
-    storage::set_former_vault_aside(user);
+    set_others_aside(user);
     make_folders(real_path(storage::vault_dir_for(user)));
     // The index first: a vault whose index is under another key could never take a file.
     const OpenVault vault(std::move(lock), Vault(), made.second);
-    vault.write_index({});
+    vault.write_index({}, made.first);
     try {
         accounts::change_user(vault.user,
                               [&](json_object& record) { record["vault"] = made.first; });
     } catch (const std::exception&) {
-        // It must not take files either: at the next start it would be unknown.
+        // Whoever is told that it failed must find none.
         try {
             forget_vault();
         } catch (const std::exception&) {
             // Forgotten in memory, the only place where it was.
         }
+        vault.folder.remove(INDEX);
         throw;
     }
     vault_put_key(vault.key);
@@ -131,22 +146,22 @@ Response vault_lock() {
 
 Response vault_reset() {
     const VaultLock lock;
+    const std::string folder = storage::vault_dir_for(session().text("user"));
     if (has_vault()) {
         const Vault vault;
         vault_forget_key();
         drop_keys_of(vault.user);
-        for (const Entry& entry : vault.folder.list())
-            if (const Removed removed = vault.folder.remove_tree(entry.name); !removed) {
-                log_warning("a file of a reset vault stayed: %s", removed.reason());
-                flash(fill(t("vault_reset_failed"), {{"why", removed.reason()}}), "err");
-                return to_page();
-            }
-        ::rmdir(
-            storage::vault_dir_for(vault.user).c_str());  // a disk may be mounted there: it stays
-        storage::count_again(storage::vault_dir_for(vault.user));
+        const Removed removed = remove_files(vault);
+        storage::count_again(folder);
+        if (!removed) {
+            flash(fill(t("vault_reset_failed"), {{"why", removed.reason()}}), "err");
+            return to_page();
+        }
     }
-    // The record last: as long as it is there, an interrupted reset can be repeated.
+    // As long as the record is there, an interrupted reset can be repeated, and for that the folder
+    // must be there too. It stays where a disk is mounted.
     forget_vault();
+    ::rmdir(folder.c_str());
     flash(t("vault_reset_done"));
     return to_page();
 }

@@ -27,7 +27,7 @@ std::vector<std::string> files_like(const Vault& vault, const char* pattern) {
 }
 
 bool opens(const Vault& vault, const std::string& name, const Key& key) {
-    return opens_with(vault.folder.open(name, O_RDONLY), key);
+    return vault.folder.status(name) && opens_with(vault.folder.open(name, O_RDONLY), key);
 }
 
 // The copy of the index goes first: without it nobody can take the change for one to complete. What
@@ -42,16 +42,19 @@ void remove_copies(const Vault& vault) {
     }
 }
 
-void copy_blob(const OpenVault& vault, const std::string& name, const Key& new_key) {
+void copy_blob(const OpenVault& vault, const std::string& name, const Key& new_key,
+               const std::string& behind = "") {
     BlobReader blob(vault.key, vault.folder.open(name, O_RDONLY));
     const Fd copy = vault.folder.open(storage::copy_of(name), O_WRONLY | O_CREAT | O_TRUNC, 0600);
     vault_encrypt(
         new_key, [&] { return blob.next(); }, copy.get());
+    write_all(copy.get(), behind);
 }
 
 // Returns how many files were copied. `index` says which ones count.
-size_t copy_blobs(const OpenVault& vault, const json_object& index, const Key& new_key) {
-    copy_blob(vault, INDEX, new_key);
+size_t copy_blobs(const OpenVault& vault, const json_object& index, const Key& new_key,
+                  const json& new_meta) {
+    copy_blob(vault, INDEX, new_key, dump_json(new_meta));
     size_t copied = 1;
     for (const std::string& name : vault.blobs()) {
         try {
@@ -99,8 +102,8 @@ bool complete_change(const Vault& vault, const Key& new_key) {
     const auto is_good = [&](const std::string& name) { return opens(vault, name, new_key); };
     const auto copies = files_like(vault, "*.rk");
     // Before the first step every copy must be good, the index's above all.
-    if (!is_good(INDEX) && !(vault.folder.status(storage::copy_of(INDEX)) &&
-                             std::all_of(copies.begin(), copies.end(), is_good)))
+    if (!is_good(INDEX) &&
+        !(is_good(storage::copy_of(INDEX)) && std::all_of(copies.begin(), copies.end(), is_good)))
         return false;
 
     size_t done = 0;
@@ -137,22 +140,48 @@ bool undo_change(const Vault& vault, const Key& old_key) {
     return true;
 }
 
+// Settings and disk may come from copies of different days: the passphrase of the files counts.
+void follow_disk(const Vault& vault) {
+    const json meta = meta_in(vault.folder);
+    const json_object record = accounts::web_user(vault.user);
+    if (meta.is_null() || meta == member(record, "vault") || meta == member(record, "vault_prev"))
+        return;
+    log_warning("the vault of %s has another passphrase than the settings knew", vault.user);
+    end_change(vault, [&](json_object& record) {
+        record["vault"] = meta;
+        remove_member(record, "vault_prev");
+    });
+}
+
+// Earlier versions wrote no meta behind the index.
+OpenVault with_meta(OpenVault vault) {
+    try {
+        if (meta_in(vault.folder).is_null()) vault.write_index(vault.index());
+    } catch (const std::exception& error) {  // it can be read all the same, or says what is wrong
+        log_warning("the vault of %s opens with these settings only: %s", vault.user, error);
+    }
+    return vault;
+}
+
 }  // namespace
 
 std::optional<OpenVault> open_vault(VaultLock lock, std::string_view passphrase) {
     Vault vault;
+    follow_disk(vault);
     const json_object record = accounts::web_user(vault.user);
     const json& previous = member(record, "vault_prev");
     const auto open = [&](const Key& key) {
-        return OpenVault(std::move(lock), std::move(vault), key);
+        return with_meta(OpenVault(std::move(lock), std::move(vault), key));
     };
     if (const auto key = vault_key_from(passphrase, member(record, "vault"))) {
-        if (previous.is_null()) {
-            remove_copies(vault);  // of a change that never got to its second step
-            return open(*key);
-        }
-        if ((opens(vault, INDEX, *key) || copies_are_current(vault)) &&
-            complete_change(vault, *key))
+        const bool settled = previous.is_null() && files_like(vault, "*.rk").empty();
+        if (settled) remove_copies(vault);  // of an index half written
+        // Without a previous meta copies are of a change that never got to its second step; or the
+        // disk was brought back from the middle of this key's, and they are the files.
+        if (settled ||
+            ((opens(vault, INDEX, *key) || copies_are_current(vault)) &&
+             complete_change(vault, *key)) ||
+            previous.is_null())
             return open(*key);
     }
     if (const auto key = vault_key_from(passphrase, previous)) {
@@ -176,7 +205,7 @@ bool vault_change_pass(const OpenVault& vault, std::string_view new_passphrase) 
         }
         const json_object index = read_index(vault, INDEX, vault.key);
         entries = index.size();
-        copied = copy_blobs(vault, index, new_key);
+        copied = copy_blobs(vault, index, new_key, new_meta);
         stage = " (index check failed)";
         check_index_copy(vault, index, new_key);
         flush_disk(vault.folder.path());

@@ -67,7 +67,9 @@ Response explain_crash() {
         if (error.code == ENOSPC || error.code == EDQUOT) return render_error(FULL_DISK);
         if (error.code == ENOMEDIUM)
             return show_error(MISSING_DISK, t("disk_away_head"),
-                              t(accounts::is_admin() ? "disk_away_body" : "disk_away_mine"));
+                              t(waives(request(), FOR_GUESTS) ? "disk_away_guest"
+                                : accounts::is_admin()        ? "disk_away_body"
+                                                              : "disk_away_mine"));
     } catch (const DbError& error) {
         if (error.is_full_disk()) return render_error(FULL_DISK);
     } catch (...) {

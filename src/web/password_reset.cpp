@@ -56,7 +56,8 @@ Response try_again(const std::string& user, const std::string& problem) {
 
 Response forgot() {
     if (!session().text("user").empty()) return redirect(url_for("index"));
-    if (request().method != "POST") return page("FORGOT");
+    if (request().method != "POST")
+        return page("FORGOT", {{"sends_mail", accounts::mail_configured()}});
 
     const std::string user = typed_username(), ip = client_ip();
     if (const int wait = login_admit({"forgot-ip:" + client_network(), "forgot-user:" + user})) {

@@ -1,7 +1,9 @@
 #include "web/sign_in.h"
 
 #include <algorithm>
+#include <mutex>
 #include <optional>
+#include <set>
 
 #include "accounts/passwords.h"
 #include "accounts/users.h"
@@ -22,9 +24,24 @@ std::string wait_text(int seconds) {
     return format("Too many attempts. Try again in about %ds.", seconds);
 }
 
+struct ShutOut {
+    std::mutex lock;
+    std::multiset<std::string> users;
+    bool contains(const std::string& user) {
+        std::lock_guard guard(lock);
+        return users.contains(user);
+    }
+};
+ShutOut& shut_out() {
+    static ShutOut& all = *new ShutOut;
+    return all;
+}
+
 // A name that doesn't exist costs as much time as one that does.
-bool password_fits(const json_object& record, const std::string& password) {
-    if (!record.empty()) return accounts::check_pw(text_of(member(record, "hash")), password);
+bool password_fits(const std::string& user, const std::string& password) {
+    const json_object record = accounts::web_user(user);
+    if (!record.empty() && !shut_out().contains(user))
+        return accounts::check_pw(text_of(member(record, "hash")), password);
     accounts::check_pw(accounts::dummy_hash(), password);
     return false;
 }
@@ -62,7 +79,7 @@ std::optional<std::string> refuse_password(const std::string& user, const std::s
         log_info("login LOCKED ip=%s user=%r wait=%ss", ip, user, wait);
         return wait_text(wait);
     }
-    if (password_fits(accounts::web_user(user), password)) {
+    if (password_fits(user, password)) {
         claim.succeeded();
         login_record_ok(user_key);
         return {};
@@ -72,6 +89,16 @@ std::optional<std::string> refuse_password(const std::string& user, const std::s
     log_info("login FAIL user=%r ip=%s", user, ip);
     const int wait = login_locked_for(user_key);
     return wait ? wait_text(wait) : wrong;
+}
+
+NoSignIn::NoSignIn(std::string user) : user_(std::move(user)) {
+    std::lock_guard guard(shut_out().lock);
+    shut_out().users.insert(user_);
+}
+
+NoSignIn::~NoSignIn() {
+    std::lock_guard guard(shut_out().lock);
+    shut_out().users.erase(shut_out().users.find(user_));
 }
 
 std::string typed_username() {

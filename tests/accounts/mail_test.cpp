@@ -92,8 +92,11 @@ TEST(Mail, GoesOutAsTheSettingsSay) {
     // Failures are answers, not exceptions; without a word on security, TLS is a must.
     auto unsaid = settings;
     unsaid.erase("security");
+    auto implicit = settings;
+    implicit["security"] = "ssl";
     for (auto& [what, record] :
          {std::pair{"no TLS", unsaid},
+          {"no TLS from the start", implicit},
           std::pair{"bad port", json_object{{"host", "x"}, {"port", "smtp"}}}}) {
         CONFIG.set("smtp", record);
         auto result = send_mail("alice@example.org", "Hello", {"Text"});

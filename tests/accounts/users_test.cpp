@@ -62,9 +62,20 @@ TEST_F(WebUsers, ResetTokensWorkOnceAndSideBySide) {
     EXPECT_EQ(pop_reset_token(first), "alice");
     EXPECT_EQ(pop_reset_token(first), std::nullopt);
     EXPECT_EQ(pop_reset_token(second), "alice");
-    const std::string dropped = make_reset_token("alice"), other = make_reset_token("zoe");
-    delete_all_of("alice");
-    EXPECT_EQ(reset_token_user(dropped), std::nullopt);
+
+    // Whoever reads a mailbox that its owner has given up must not get in with a link from before.
+    const std::string other = make_reset_token("zoe");
+    const auto ends_with = [](const std::function<void()>& change) {
+        const std::string token = make_reset_token("alice"), unused = make_reset_token("alice");
+        EXPECT_EQ(reset_token_user(token), "alice");
+        change();
+        EXPECT_EQ(reset_token_user(token), std::nullopt);
+        EXPECT_EQ(pop_reset_token(unused), std::nullopt);
+    };
+    ends_with([] { set_web_password("alice", "another one"); });
+    ends_with([] {
+        change_user("alice", [](json_object& record) { record["email"] = "new@example.com"; });
+    });
     EXPECT_EQ(reset_token_user(other), "zoe");
 
     // For an hour, as the mails say, whatever the clock does.

@@ -106,6 +106,33 @@ TEST_F(Admin, APowerCutLeavesNoAccountThatNobodyCanDelete) {
     EXPECT_EQ(owner(at("alice/laptop")), "laptop:tg-alice 750");
 }
 
+TEST_F(Admin, APowerCutLeavesNoAccountWithoutItsHome) {
+    add(alice, "phone");
+    for (const char* name : {"alice/desk", "alice/shelf"}) {
+        make_folders(at(name));
+        replace_file(at(name) + "/old", "x");
+    }
+    const auto cut_short = [&](const std::string& tool, const std::function<void()>& change) {
+        const std::string stand_in = "/usr/local/sbin/" + tool;
+        replace_file(stand_in, "#!/bin/sh\n/usr/sbin/" + tool + " \"$@\"\nkill -9 $PPID\n", 0755);
+        EXPECT_THROW(change(), std::runtime_error);
+        remove_file(stand_in);
+        panel.kill();
+        panel.start();
+    };
+    cut_short("chpasswd", [&] { add(alice, "laptop", "desk"); });
+    cut_short("usermod", [&] {
+        alice.post("/users/edit", {{"username", "phone"}, {"folder_select", "shelf"}});
+    });
+    for (const auto& [name, home] : {std::pair{"laptop", "alice/desk"}, {"phone", "alice/shelf"}}) {
+        const std::string wanted = format("%s:tg-alice 750", name);
+        for (const double end = steady_now() + 10; owner(at(home)) != wanted; ::usleep(10'000))
+            if (steady_now() > end) break;
+        EXPECT_EQ(owner(at(home)), wanted);
+        EXPECT_EQ(owner(at(home) + "/old"), format("%s:tg-alice 640", name));
+    }
+}
+
 TEST_F(Admin, ManyFormsAtOnceDontPassTheLimit) {
     const std::string before = read_file("/etc/passwd");
     std::string users = before, list;
@@ -214,6 +241,13 @@ TEST_F(Admin, EditingMovesTheHomeAndNotTheFiles) {
     EXPECT_EQ(owner(at("alice/desk")), "laptop:tg-alice 750");
     EXPECT_TRUE(exists(at("alice/laptop/a")));
     EXPECT_NE(run({"getent", "shadow", "laptop"}).out, before);
+
+    // The next backup needs the new password, whatever became of the folder.
+    const std::string tool = "/usr/local/sbin/usermod";
+    replace_file(tool, "#!/bin/sh\necho busy >&2; exit 8\n", 0755);
+    EXPECT_EQ(edit({{"password", "a third one"}, {"folder_select", "laptop"}}),
+              "Account 'laptop' updated (password). Failed to change folder: busy");
+    remove_file(tool);
 }
 
 TEST_F(Admin, OnAReadOnlyDiskEverythingStaysAndSaysWhy) {
@@ -255,6 +289,9 @@ TEST_F(Admin, DeletingSaysWhatHappened) {
     EXPECT_TRUE(exists(at("alice/laptop/backup")));
     EXPECT_FALSE(exists(at("alice/laptop/inner")));
     EXPECT_EQ(erase("inner", "1"), "status 403");
+    add(alice, "kept");
+    EXPECT_EQ(erase("kept", "0"), "Account 'kept' deleted. Its folder and data were kept.");
+    EXPECT_TRUE(exists(at("alice/kept")));
 
     add(alice, "disk");
     run({"mount", "--bind", at("alice/disk"), at("alice/disk")});

@@ -2,7 +2,11 @@
 // the folder in which it stands lies elsewhere: from there ".." leads up to the host's own root.
 #include "admin/fixture.h"
 #include "admin/ftp.h"
+#include "core/db.h"
+#include "core/settings.h"
+#include "storage/ftp_accounts.h"
 #include "storage/path_tokens.h"
+#include "storage/quota.h"
 
 namespace zarn::admin {
 namespace {
@@ -75,6 +79,28 @@ TEST_F(Sessions, LeaveRoomForOtherAddresses) {
     }
     EXPECT_EQ(all.size(), 301u);
     EXPECT_TRUE(said.starts_with("421")) << said;
+}
+
+// Who is signed in needs no password: one session could fill the disk of all others.
+TEST(QuotaSessions, EndWhenTheirTenantStaysOverTheQuota) {
+    init_db();
+    CONFIG.update([](json_object& all) {
+        all["web_users"] = {{"alice", {{"role", "tenant"}, {"quota_gb", 1}}}};
+    });
+    const std::string home = join_path(STORAGE_ROOT, "alice/laptop");
+    make_folders(parent_path(home));
+    run({"chmod", "755", parent_path(STORAGE_ROOT)});
+    storage::AccountChanges().create("laptop", PASSWORD, home);
+    const FtpService service;
+    FtpSession session("laptop", PASSWORD);
+    run({"truncate", "-s", "2G", home + "/big"});
+    storage::sweep_quotas();
+    EXPECT_TRUE(session.say("NOOP").starts_with("200")) << "what is running may come to its end";
+    storage::sweep_quotas();
+    session.say("NOOP");
+    EXPECT_EQ(session.say("NOOP"), "");
+    run({"userdel", "-f", "laptop"});
+    storage::userlist_remove("laptop");
 }
 
 }  // namespace

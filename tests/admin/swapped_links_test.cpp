@@ -48,19 +48,19 @@ std::string state_of(const std::string& folder) {
 TEST_F(Admin, NothingLeadsOutOfTheStorageThroughASwappedLink) {
     const testing::TempFolder outside;
     make_folders(outside / "inner");
-    replace_file(outside / "secret", "a secret");
+    replace_file(outside / "plan-9", "the text of plan-9");
     const std::string before = state_of(outside.path);
 
     add(alice, "web");
     make_folders(at("alice/web/a"));
     make_folders(at("alice/web/taken"));
     ASSERT_EQ(::symlink(outside.path.c_str(), at("alice/web/b").c_str()), 0);
-    const std::string a = path_token("web/a"), secret = path_token("web/a/secret"),
+    const std::string a = path_token("web/a"), secret = path_token("web/a/plan-9"),
                       inner = path_token("web/a/inner"), taken = path_token("web/taken");
     const std::vector<std::pair<const char*, std::function<testing::Reply()>>> requests = {
-        {"download", [&] { return alice.get("/download/web/a/secret"); }},
+        {"download", [&] { return alice.get("/download/web/a/plan-9"); }},
         {"list", [&] { return alice.get("/browse/web/a"); }},
-        {"search", [&] { return alice.get("/browse/web/a?q=secr"); }},
+        {"search", [&] { return alice.get("/browse/web/a?q=plan"); }},
         {"upload",
          [&] {
              return alice.upload("/upload?base=" + a + "&relpath=inner/x/y", {{"y", "x"}});
@@ -106,7 +106,7 @@ TEST_F(Admin, NothingLeadsOutOfTheStorageThroughASwappedLink) {
          }}};
     for (const auto& [what, request] : requests) {
         const Swapping swapping(at("alice/web/a"), at("alice/web/b"));
-        for (int i = 0; i < 50; i++) EXPECT_FALSE(request().has("secret")) << what;
+        for (int i = 0; i < 50; i++) EXPECT_FALSE(request().has("plan-9")) << what;
         EXPECT_EQ(state_of(outside.path), before) << what;
     }
 }

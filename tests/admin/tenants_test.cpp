@@ -1,15 +1,19 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <future>
 #include <thread>
 
+#include "accounts/users.h"
 #include "admin/fixture.h"
+#include "admin/tenant_deletion.h"
 #include "core/db.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/folder.h"
 #include "platform/process.h"
 #include "platform/text.h"
+#include "storage/ftp_accounts.h"
 #include "storage/path_tokens.h"
 #include "support/mail_server.h"
 #include "support/panel.h"
@@ -128,6 +132,34 @@ TEST_F(Tenants, StoreNothingBesideAMissingDisk) {
     run({"mv", at("away"), at("alice")});
     replace_file("/etc/fstab", "");
     EXPECT_EQ(alice.upload("/upload?xhr=1&base=", {{"a", "x"}}).status, 200);
+
+    // It died, or the storage is from before this tenant: he begins anew when his administrator
+    // says so.
+    remove_tree(at("alice"));
+    const auto make_home = [&] {
+        return admin.said(admin.post("/folders/create", {{"folder", "alice"}}));
+    };
+    replace_file("/etc/fstab", format("UUID=0 %s ext4 nofail 0 0\n", at("alice")));
+    EXPECT_EQ(make_home(), "Could not create folder: " + missing);
+    replace_file("/etc/fstab", "");
+    EXPECT_EQ(make_home(), "Folder 'alice' created.");
+    EXPECT_EQ(alice.upload("/upload?xhr=1&base=", {{"a", "x"}}).status, 200);
+}
+
+// A new box, or settings from before he came, know nothing of him; his passphrase opens it.
+TEST_F(Tenants, FindTheirVaultThoughTheSettingsAreLost) {
+    add("acme");
+    const Values words{{"pass", "twelve letters"}, {"pass2", "twelve letters"}};
+    panel.signed_in("acme").post("/vault/create", words);
+    panel.kill();
+    Db(panel.data + "/app.db").script("DELETE FROM users WHERE username = 'acme'");
+    run({"mv", at("acme"), at("acme-before")});
+    panel.start();
+    admin = panel.signed_in("admin");
+    EXPECT_EQ(add("acme"), "Tenant 'acme' created. A welcome email was sent.");
+    Client acme = panel.signed_in("acme");
+    EXPECT_EQ(acme.said(acme.post("/vault/unlock", words)), "");
+    EXPECT_TRUE(acme.get("/vault").has("/vault/lock"));
 }
 
 TEST_F(Tenants, AReturningNameOpensNothingOfTheFormerOne) {
@@ -287,6 +319,29 @@ TEST_F(Tenants, MakeNothingNewDuringTheirDeletion) {
     EXPECT_FALSE(exists(at("acme")));
 }
 
+TEST_F(Tenants, AreNotLockedOutByADeletionThatWasCutShort) {
+    add("acme");
+    panel.signed_in("acme").post(
+        "/users/add",
+        {{"username", "laptop"}, {"password", "a good password"}, {"folder_select", "__new__"}});
+    const std::string tool = "/usr/local/sbin/userdel";
+    replace_file(tool, "#!/bin/sh\nkill -9 $PPID\n", 0755);
+    EXPECT_THROW(erase("acme", "1"), std::runtime_error);
+    remove_file(tool);
+    panel.kill();
+    panel.start();
+    EXPECT_NO_THROW(panel.signed_in("acme"));
+
+    // Settings from before a suspension know nothing of it, and nobody would open the accounts again.
+    const auto page = [&] { return admin.get("/tenants/edit/acme"); };
+    EXPECT_TRUE(page().has("✓ Active"));
+    run({"usermod", "-L", "laptop"});
+    EXPECT_TRUE(page().has("Some accounts are locked"));
+    admin.post("/ftp/enable", {{"username", "acme"}});
+    EXPECT_TRUE(page().has("✓ Active"));
+    erase("acme", "1");
+}
+
 TEST_F(Tenants, GetANewPasswordOnlyWhenItReachesThem) {
     add("acme");
     const json before = record("acme").at("hash");
@@ -302,6 +357,28 @@ TEST_F(Tenants, GetANewPasswordOnlyWhenItReachesThem) {
     const std::string failed = admin.said(admin.post("/tenants/reset", {{"username", "acme"}}));
     EXPECT_TRUE(failed.starts_with("Reset cancelled — could not send the email (")) << failed;
     EXPECT_EQ(record("acme").at("hash"), after);
+}
+
+// Somebody else's deletion comes first, and the name is given away again.
+TEST(TenantDeletions, SpareTheNextOfThatName) {
+    init_db();
+    const std::string home = join_path(STORAGE_ROOT, "acme");
+    make_folders(home);
+    const auto tenant_is = [](const char* id) {
+        CONFIG.update([&](json_object& all) {
+            all["web_users"] = {{"acme", {{"role", "tenant"}, {"id", id}}}};
+        });
+    };
+    tenant_is("former");
+    std::future<TenantDeletion> late;
+    {
+        const storage::AccountChanges others;
+        late = std::async(std::launch::async, [] { return delete_tenant("acme", true); });
+        ::usleep(300'000);
+        tenant_is("next");
+    }
+    EXPECT_FALSE(late.get().refusal.empty());
+    EXPECT_TRUE(accounts::is_tenant("acme") && is_folder(home));
 }
 
 }  // namespace

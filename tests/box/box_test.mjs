@@ -36,9 +36,12 @@ const ftpSession = async (account) => {
 
 test("the appliance, from its package to a restored backup", async (t) => {
   inside("ln", "-sf", "/usr/share/zoneinfo/Europe/Bucharest", "/etc/localtime");
-  // The disk is full at first. There is room when the host has started anew.
+  // The disk of the settings is away at first, then full. There is room when the host has started anew.
   inside("mkdir", "/etc/quenlo");
-  inside("mount", "-t", "tmpfs", "-o", "size=4k,mode=700", "settings", "/etc/quenlo");
+  inside("sh", "-c", "echo settings /etc/quenlo tmpfs size=4k,mode=700 0 0 >>/etc/fstab; systemctl daemon-reload");
+  assert.throws(install);
+  assert.equal(inside("ls", "/etc/quenlo"), "");
+  inside("mount", "/etc/quenlo");
   inside("sh", "-c", "echo >/etc/quenlo/full");
   assert.throws(install);
   inside("mount", "-o", "remount,size=1g", "/etc/quenlo");
@@ -214,7 +217,11 @@ test("the appliance, from its package to a restored backup", async (t) => {
     const healthy = () => run("curl", "-sSkf", "--retry", "9", "--retry-all-errors", "--retry-delay", "1", `${url}/healthz`);
     inside("pkill", "-9", "-x", "zarnstorage");
     healthy();
-    inside("systemctl", "start", "zarn-watchdog");  // looks once
+    const looks = (count) => { for (let look = 0; look < count; look++) inside("systemctl", "start", "zarn-watchdog"); };
+    looks(1);
+    inside("systemctl", "stop", "quenlo");
+    looks(3);
+    inside("sh", "-c", "! systemctl is-active quenlo && systemctl start quenlo");
     inside("sh", "-c", "echo '# mine' >>/etc/vsftpd.conf");
     inside("systemctl", "mask", "--now", "openntpd");
     inside("systemctl", "disable", "--now", "zarn-watchdog.timer");
@@ -225,6 +232,19 @@ test("the appliance, from its package to a restored backup", async (t) => {
     healthy();
     await tenants.acme.goto("/browse/acme-nas/backup");
     await tenants.acme.waitForSelector("text=big");
+  });
+  await t.test("FTP can write wherever the storage is, and where accounts lived before the panel", () => {
+    const place = "/etc/systemd/system/quenlo.service.d/place.conf";
+    const move = (home, change) => {
+      inside("sh", "-c", `${change} && usermod -d ${home} acme-nas && systemctl daemon-reload && systemctl restart quenlo`);
+      run("curl", "-sSkf", "--retry", "9", "--retry-all-errors", "--retry-delay", "1", `${url}/healthz`);
+      const stored = ftp(accounts.acme, `put ${work}/backup/deep/log.txt`);
+      assert.equal(stored.status, 0, stored.stderr);
+      inside("rm", `${home}/log.txt`);
+    };
+    move("/srv/other/acme/acme-nas", `cp -a /storage /srv/other && mkdir -p /etc/systemd/system/quenlo.service.d && printf '[Service]\\nEnvironment=ZARN_STORAGE_ROOT=/srv/other\\n' >${place}`);
+    move("/home/nas", `mv /srv/other/acme/acme-nas /home/nas && rm ${place}`);
+    move("/storage/acme/acme-nas", "rm -r /srv/other /home/nas");
   });
   await t.test("removing everything leaves the data, for another installation", () => {
     const ipv6 = "/etc/sysctl.d/99-zarnstorage-ipv6.conf";  // as the panel switches it off

@@ -3,7 +3,7 @@
 import assert from "node:assert/strict";
 import { createServer } from "node:http";
 import { test } from "node:test";
-import { address, browser, firstSignIn, inside, insideLater, install, restart, run, status, until, url } from "./box.mjs";
+import { address, browser, firstSignIn, inside, insideLater, install, later, restart, run, signIn, status, until, url } from "./box.mjs";
 
 const friend = "10.77.0.1", stranger = "10.77.0.3", name = "box.example";
 // Who gets an answer from the panel: a friend and a stranger of each family.
@@ -86,6 +86,9 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     restart();
     strangersArrive();
     await until(guests, friends, 20);
+    // A container's clock began with its machine: the panel takes its users for long gone.
+    await page.context().clearCookies();
+    await signIn(page, "admin", "Mine-alone-2027");
   });
   await t.test("IPv6 that was off when the host started leads in as soon as it is switched on", async () => {
     const ipv6 = async (on, said) => {
@@ -97,7 +100,10 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     };
     await ipv6(true, "IPv6 enabled on this box.");
     await ipv6(false, "IPv6 disabled on this box.");
+    inside("sh", "-c", "echo nameserver 10.77.0.99 >/etc/resolv.conf");  // nobody is there
+    const before = Date.now();
     inside("systemctl", "restart", "apache2");
+    assert.ok(Date.now() - before < 5e3, "it waits for the DNS");
     await ipv6(true, "IPv6 enabled on this box.");
     inside("ip", "addr", "replace", "fd77::2/64", "dev", "host0", "nodad");
     await until(guests, friends, 60);
@@ -117,7 +123,7 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     assert.match(certificate(), /box\.example/);
     assert.notEqual(certificate(), first);
     assert.equal(await status(`http://${address}/`, "--interface", stranger), "000");
-    assert.equal(inside("stat", "-c", "%a", "/etc/ssl/zarnstorage/key.pem").trim(), "640");
+    assert.equal(inside("stat", "-Lc", "%a", "/etc/ssl/zarnstorage/key.pem").trim(), "640");
     inside("systemctl", "is-active", "cron");
   });
   await t.test("guests reach links on the public port", async () => {
@@ -141,6 +147,31 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     assert.equal(await status(open + "/dl/none", "--interface", stranger), "000");
     assert.equal(await status(open + "/dl/none", "--interface", friend), "000");
   });
+  await t.test("no log of Apache keeps a link, whatever goes wrong", async () => {
+    await page.goto("/settings");
+    await page.check("[name=upload_links_enable]");
+    await page.locator("form:has([name=upload_links_enable]) button").click();
+    await page.waitForSelector("text=Public link port turned on automatically on :8444.");
+    const link = await page.evaluate(async () =>
+      (await (await fetch("/uplink", { method: "POST", body: new URLSearchParams({ dir: "" }) })).json()).url);
+    for (const at of [link, link.replace("8444", "8443")]) {
+      const uploads = [link, "x"].map((referer) => later("curl", ["-skm", "5", "-e", referer, "--limit-rate", "100k", "-F", `file=@${process.execPath}`, at]).catch((error) => error));
+      await new Promise((done) => setTimeout(done, 2000));
+      inside("pkill", "-9", "-x", "zarnstorage");
+      await Promise.all(uploads);
+      await until(() => status(`${url}/healthz`), "200", 20);
+    }
+    for (const at of [link, link.replace("8444", "8443")]) {
+      inside("pkill", "-STOP", "-x", "zarnstorage");
+      const asked = status(at);
+      await new Promise((done) => setTimeout(done, 1000));
+      inside("pkill", "-9", "-x", "zarnstorage");
+      await asked;
+      await until(() => status(`${url}/healthz`), "200", 20);
+    }
+    const secret = link.split("/").pop();
+    assert.equal(inside("sh", "-c", `grep -rhF -e '${secret}' /var/log/apache2 || true`), "");
+  });
   await t.test("an update renews the site of an older release, and certificates that took port 80 for themselves", async () => {
     const site = "/etc/apache2/sites-available/zarnstorage.conf", renewal = "/etc/letsencrypt/renewal/box.example.conf";
     const [mark] = inside("head", "-n", "1", site).split("\n");
@@ -154,10 +185,16 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     inside("test", "-e", `${site}.bak`);
     await until(() => status(`${url}/healthz`), "200", 10);
   });
-  await t.test("purging the package takes all of it away", () => {
+  await t.test("purging the package takes all of it away", async () => {
     inside("apt-get", "purge", "-y", "zarnstorage");
     assert.equal(inside("sh", "-c", "find /etc -path /etc/quenlo -prune -o -name '*zarn*' -print").trim().split("\n")
       .filter((path) => /cron|apache|letsencrypt|hardening/.test(path)).join(), "");
+    // The certificate is still in use then. Installed again, the panel has it renewed.
+    install();
+    inside("test", "-e", "/etc/cron.d/zarnstorage-certbot");
+    // While the panel's site was away, Apache asked the DNS for its own name, and nobody is there.
+    await until(() => status(`${url}/healthz`), "200", 30);
+    assert.match(certificate(), /box\.example/);
   });
 });
 test.after(async () => {

@@ -51,11 +51,11 @@ test("a new address that can't lock anybody out", async (t) => {
     assert.equal(inside("sh", "-c", "pgrep dhclient || true"), "", "it would take the address away with its last lease");
   });
   // The page asks for the confirmation over the name, and still reaches the old address.
-  await t.test("an unconfirmed one goes back after 90 seconds, however slowly the old one went", async () => {
+  await t.test("an unconfirmed one goes back after 90 seconds, however slowly the old one went, also where the network's own service doesn't start", async () => {
     const before = inside("cat", FILE);
     inside("sh", "-c", `mkdir /etc/systemd/system/ifup@.service.d
       printf '[Service]\nExecStop=\nExecStop=/bin/sleep 10\n' >/etc/systemd/system/ifup@.service.d/slow.conf
-      systemctl daemon-reload; systemctl start ifup@host0`);
+      systemctl daemon-reload; systemctl start ifup@host0; systemctl mask networking`);
     appendFileSync("/etc/hosts", `${fixed} box.example\n`);
     page = await open("https://box.example:8443");
     await signIn(page, "admin", "Mine-alone-2027");

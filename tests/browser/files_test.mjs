@@ -23,6 +23,8 @@ panelTest("a folder is dropped, shared and fetched by somebody else", settings, 
 
   // The first file waits until another one has been cancelled.
   const page = await panel.open("/browse/in", { user: "alice" });
+  const [all, empty] = await page.evaluate(() => ["#files", ".none"].map((place) => document.querySelector(place).offsetWidth));
+  assert.equal(empty, all, '"Empty folder." stands in the middle');
   let go;
   const cancelled = new Promise((done) => { go = done; });
   await page.route("**/upload?*", async (route) => {
@@ -102,7 +104,7 @@ panelTest("files are looked at, selected and deleted under any name", settings, 
   await row("film.mp4").locator(".selchk").check();
   await page.click("#movepicked");
   assert.deepEqual(await page.locator("#movebox .dests").innerText(), "Folder");
-  await page.click("#movebox label");
+  await page.click("#movebox label:visible");
   await panel.picture(page, "files-move");
   await page.click("#movebox form button:not([type])");
   await page.waitForSelector(".flash.ok");
@@ -113,7 +115,7 @@ panelTest("files are looked at, selected and deleted under any name", settings, 
   mkdirSync(join(home, "Folder 2"));
   await page.reload();
   await row("Folder").locator(".a-move").click();
-  assert.equal(await page.locator("#movefolder .dests").innerText(), "Home (top level)\nFolder 2");
+  assert.equal(await page.locator("#movefolder .dests").innerText(), "Folder 2", "neither itself nor where it is");
   await page.keyboard.press("Escape");
 
   const questions = [];
@@ -221,6 +223,11 @@ panelTest("every failed upload says why, and no new version of the page breaks o
   await page.waitForTimeout(1500);
   assert.equal(await page.inputValue("#newfolder"), "half a na");
   assert.deepEqual(readdirSync(join(panel.storage, "alice")).sort(), ["long.iso", "next.txt"]);
+
+  await page.context().clearCookies();  // signed out meanwhile
+  await send("late.txt");
+  assert.equal(await page.locator(".up.bad small").textContent(), "Your sign-in has ended");
+  panel.complaints.length = 0;
 });
 
 panelTest("an upload into a long list stays in sight, and leaving asks first", settings, async (panel) => {

@@ -33,6 +33,7 @@ panelTest("an account gets a new folder and password, and goes", { web_users: { 
   await panel.picture(page, "edit-ftp-new-folder");
   await page.click("button:has-text('Save')");
   await page.waitForSelector("text=Account 'laptop' updated (folder).");
+  await page.waitForLoadState();
   assert.equal(entry("laptop")[5], `${panel.storage}/alice/backups/work`);
 
   const before = secret("laptop"), sent = [];
@@ -50,6 +51,7 @@ panelTest("an account gets a new folder and password, and goes", { web_users: { 
   assert.deepEqual(sent, []);
   await page.click("#pwbox >> text=Set new password");
   await page.waitForSelector("text=Password updated for 'laptop'.");
+  await page.waitForLoadState();
   assert.notEqual(secret("laptop"), before);
 
   sent.length = 0;
@@ -65,6 +67,7 @@ panelTest("an account gets a new folder and password, and goes", { web_users: { 
   await panel.picture(page, "delete-ftp");
   await page.click("#delbox >> text=Delete, keep the data");
   await page.waitForSelector("text=Account 'laptop' deleted. Its folder and data were kept.");
+  await page.waitForLoadState();
   assert.ok(existsSync(`${panel.storage}/alice/backups/work`));
   await page.click("#ftptbl >> text=Delete");
   await page.click("#delbox >> text=Delete with all data");

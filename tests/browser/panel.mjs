@@ -43,7 +43,9 @@ export async function drop(page, selector, paths) {
 // Clicks a button and answers its question with "Cancel": then nothing may be sent. Returns the question.
 export async function decline(page, button) {
   const sent = [], others = page.listeners("dialog");
-  const note = (request) => sent.push(`${request.method()} ${request.url()}`);
+  const note = (request) => {  // the page's own icon may come late
+    if (!request.url().includes("/static/")) sent.push(`${request.method()} ${request.url()}`);
+  };
   page.removeAllListeners("dialog");
   page.on("request", note);
   const asked = page.waitForEvent("dialog", { timeout: 5000 });
@@ -148,12 +150,14 @@ export async function startPanel(settings, { fill = () => {}, root: system = "/"
       return page;
     },
 
-    // The whole page as a phone and as a desk show it.
+    // The whole page as a phone and as a desk show it. One that must be moved sideways is a complaint.
     async picture(page, name) {
       const folder = process.env.ZARN_PICTURES;
       const before = page.viewportSize();
       for (const width of [390, 1280]) {
         await page.setViewportSize({ width, height: 900 });
+        const needed = await page.evaluate(() => document.documentElement.scrollWidth);
+        if (needed > width) complaints.push(`${name} needs ${needed} of ${width} pixels`);
         await page.screenshot({ path: join(folder, `${name}-${width}.png`), fullPage: true, animations: "disabled" });
       }
       await page.setViewportSize(before);

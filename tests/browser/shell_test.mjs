@@ -64,8 +64,19 @@ panelTest("the session's token goes with every change, and to nobody else", asyn
     `<form id="post" method="POST"></form><form id="get"></form>
      <form id="own" method="post"><input name="_csrf" value="own"></form>`);
   assert.ok(token);
+  const headScript = await page.textContent("head script");
   assert.deepEqual(await page.locator("[name=_csrf]").evaluateAll((all) => all.map((one) => [one.form.id, one.value])),
                    [["post", token], ["own", "own"]]);
+
+  // Somebody is quicker than the rest of a long page.
+  await page.route("**/quick", (route) => route.fulfill({ contentType: "text/html", body:
+    `<head><meta name="csrf-token" content="${token}"><script>${headScript}</script></head>
+     <form method="post" action="/said"><input name="a" value="1"></form><script>document.forms[0].submit()</script>` }));
+  await page.route("**/said", (route) => route.fulfill({ body: "" }));
+  const said = page.waitForRequest("**/said");
+  await page.goto("/quick").catch(() => {});  // it has left already
+  assert.equal((await said).postData(), `a=1&_csrf=${encodeURIComponent(token)}`);
+  await page.goto("/sample");
 
   const origin = new URL(panel.url).origin;
   const cases = [
@@ -127,6 +138,8 @@ panelTest("on a phone the menu is a drawer, for fingers and for the keyboard", a
     return open ? box.left === 0 : box.right <= 0;
   }, open);
   assert.equal(await isOpen(), false);
+  const cut = await page.$$eval("#bnav span", (names) => names.filter((name) => name.scrollWidth > name.clientWidth).map((name) => name.textContent));
+  assert.deepEqual(cut, [], "the bar below has room for its names");
   await page.focus("#burger");
   await page.keyboard.press("Enter");
   await settled(true);
@@ -177,7 +190,7 @@ panelTest("whoever sends a form comes back to where he was", { web_users: { acme
   const admin = await panel.open("/tenants", { user: "admin" });
   await admin.fill("#username", "a".repeat(41));
   await admin.fill("#email", "office@acme.example");
-  await admin.fill("#tenantpw", "a good password");
+  await admin.click("form:has(#tenantpw) button:text('Generate')");  // and one that copies it appears
   await admin.fill("#quota", "25");
   await admin.click("text=Create tenant");
   assert.equal(await admin.locator("#username:invalid").getAttribute("title"),
@@ -185,6 +198,7 @@ panelTest("whoever sends a form comes back to where he was", { web_users: { acme
   await admin.fill("#username", "acme");
   await admin.click("text=Create tenant");
   await admin.locator(".flash.err", { hasText: "already exists" }).waitFor();
+  await admin.waitForLoadState();
   const typed = await admin.locator("form:has(#username) input:not([type=hidden])").evaluateAll((all) => all.map((field) => field.value));
   assert.deepEqual(typed, ["acme", "office@acme.example", "", "25"]);
   assert.equal(await admin.evaluate(() => document.activeElement.id), "tenantpw");
@@ -211,10 +225,12 @@ panelTest("after the automatic sign-out people sign in and go on, with what they
     await other.locator(".flash.ok").waitFor();
   };
   const signIn = async () => {
+    await page.waitForLoadState();
     await page.fill("#username", "acme");
     await page.fill("#password", "wrong");
     await page.press("#password", "Enter");
     await page.locator(".flash", { hasText: "Invalid" }).waitFor();
+    await page.waitForLoadState();
     assert.equal(await page.inputValue("#username"), "acme");
     await page.fill("#password", password);
     await page.press("#password", "Enter");

@@ -46,9 +46,8 @@ panelTest("streams of every kind play through the panel", { streaming_enabled: t
   await page.goto("/streaming/play/3");
   await page.locator("#strmmsg", { hasText: "The source refused the stream" }).waitFor({ timeout: 20000 });
   await page.goto("/streaming/play/4");
-  await page.locator("#strmmsg", { hasText: "Relay refused" }).waitFor();
-  await page.locator("#player").evaluate((film) => { film.muted = true; film.play(); });
-  await page.locator("#strmmsg").waitFor({ state: "hidden" });
+  await page.locator("#strmmsg", { hasText: "Relay refused" }).waitFor({ state: "attached" });
+  await page.locator("#strmmsg").waitFor({ state: "hidden" });  // there are pictures
   panel.complaints.length = 0;  // the browser names what was refused
 
   const tv = new Tv(panel);

@@ -17,6 +17,7 @@ panelTest("from a new tenant to a stored backup", async (panel) => {
   await admin.fill("[name=email]", "office@acme.example");
   await admin.click("#tenantpw + button");
   const password = await admin.inputValue("[name=password]");
+  assert.match(await admin.innerText("label[for=quota]"), /0 = unlimited/);  // or somebody means "none" by it
   await admin.click("button:has-text('Create tenant')");
   await admin.waitForSelector("text=Tenant 'acme' created.");
   assert.ok(statSync(`${panel.storage}/acme`).isDirectory());
@@ -51,7 +52,10 @@ panelTest("from a new tenant to a stored backup", async (panel) => {
   await admin.fill("[name=email]", "office@rival.example");
   await admin.click("#tenantpw + button");
   await admin.click("button:has-text('Create tenant')");
-  const ask = (name) => admin.click(`[data-delete=${name}]`);
+  const ask = async (name) => {
+    await admin.waitForLoadState();  // with the scripts that open the dialog
+    await admin.click(`[data-delete=${name}]`);
+  };
   await ask("rival");
   await panel.picture(admin, "delete-tenant");
   await admin.click("#delbox >> text=Cancel");
@@ -68,7 +72,7 @@ panelTest("from a new tenant to a stored backup", async (panel) => {
 });
 
 const many = Object.fromEntries(Array.from({ length: 200 }, (_, i) => [`tenant${i}`, user(`tenant${i}`)]));
-panelTest("a box with many tenants", { web_users: many }, async (panel) => {
+panelTest("a box with many tenants", { web_users: many, smtp: { host: "127.0.0.1", port: 1 } }, async (panel) => {
   const admin = await panel.open("/tenants", { user: "admin" });
   assert.equal(await admin.locator("#tenants tbody tr").count(), 200);
   await admin.fill("[data-filter='#tenants']", "tenant19");
@@ -76,6 +80,11 @@ panelTest("a box with many tenants", { web_users: many }, async (panel) => {
   await panel.picture(admin, "tenants-filtered");
   await admin.goto("/tenants/edit/tenant7");
   await panel.picture(admin, "tenant-edit");
+  const sent = [];
+  admin.on("request", (request) => { if (request.method() === "POST") sent.push(request.url()); });
+  admin.on("dialog", (dialog) => dialog.dismiss());
+  for (const mail of ["Reset password", "Send reset link"]) await admin.click(`button:has-text('${mail}')`);
+  assert.deepEqual(sent, []);
   await admin.goto("/");
   await panel.picture(admin, "home-admin");
   await admin.goto("/logs");

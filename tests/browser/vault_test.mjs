@@ -12,6 +12,9 @@ panelTest("a vault is created, filled, locked and opened again", { web_users: { 
   assert.match(passphrase, /^([2-9a-zA-Z]{5}-){4}[2-9a-zA-Z]{5}$/);
   assert.equal(await page.inputValue("[name=pass2]"), passphrase);
   await page.locator("#keepit").waitFor();
+  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  await page.click("text=Copy");
+  assert.equal(await page.evaluate(() => navigator.clipboard.readText()), passphrase);
   await page.click("form[action$=create] button:not([type])");
   await page.locator(".none").waitFor();
   await panel.picture(page, "vault-empty");

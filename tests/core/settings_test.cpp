@@ -185,6 +185,10 @@ TEST_F(SettingsStore, AFailedSaveLosesNothing) {
         EXPECT_THROW(save_config(), ValueError);
         EXPECT_EQ(table("SELECT * FROM settings") + table("SELECT * FROM users"), before);
     }
+    CONFIG.set("fw_allow", "a list");
+    EXPECT_THROW(set_and_save({{"fw_enabled", true}, {"fw_allow", nullptr}}), ValueError);
+    EXPECT_FALSE(CONFIG.has("fw_enabled"));
+    EXPECT_EQ(CONFIG.text("fw_allow"), "a list");
     CONFIG.set("web_users", good);
     save_config();
     EXPECT_EQ(table("SELECT value FROM settings WHERE key = 'later'"), "true|\n");

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include "core/settings.h"
+#include "platform/crypto.h"
 #include "platform/files.h"
 #include "platform/text.h"
 #include "storage/path_tokens.h"
@@ -38,13 +39,15 @@ TEST(DownloadLinks, LiveAsLongAsTheSettingSays) {
 struct Links : ::testing::Test {
     Panel panel{{{"secret_key", "the secret of this test"},
                  {"dl_link_hours", 1.25},
-                 {"web_users", {{"alice", Panel::user("alice", "tenant")}}}}};
+                 {"web_users",
+                  {{"alice", Panel::user("alice", "tenant")},
+                   {"carol", {{"role", "tenant"}, {"created", 9e9}}}}}}};
     Client alice = panel.signed_in("alice");
 
     void SetUp() override {
         make_folders(panel.storage + "/alice/docs");
-        make_folders(panel.storage + "/bob");
-        for (const char* path : {"alice/docs/ș.txt", "alice/\xFF.txt", "bob/secret"})
+        for (const char* folder : {"/bob", "/carol"}) make_folders(panel.storage + folder);
+        for (const char* path : {"alice/docs/ș.txt", "alice/\xFF.txt", "bob/secret", "carol/file"})
             replace_file(join_path(panel.storage, path), path);
     }
     Reply link(std::string_view path) {
@@ -74,6 +77,23 @@ TEST_F(Links, OpenOneFileToAnybodyAndNothingElse) {
     EXPECT_EQ(panel.client().get(bent).status, 404);
     EXPECT_EQ(panel.client().get("/dl/" + old).status, 410);
     EXPECT_EQ(panel.client().get("/dl/%C8%99").status, 404);
+
+    // Links from before they said whose they were: the time tells, and those that are out stay good.
+    const auto earlier = [&](const std::string& file) {
+        const std::string key = sha256("zarn-dl:the secret of this test");
+        return panel.client().get("/dl/" + fernet_seal(key, panel.storage + file)).status;
+    };
+    EXPECT_EQ(earlier("/alice/docs/ș.txt"), 200);
+    EXPECT_EQ(earlier("/carol/file"), 404) << "she came later";
+
+    // A disk that was mounted by hand is gone with the whole home.
+    const std::string home = panel.storage + "/alice", away = panel.storage + "/away";
+    ASSERT_EQ(rename(home.c_str(), away.c_str()), 0);
+    const Reply missing = panel.client().get(path);
+    EXPECT_EQ(missing.status, 503);
+    EXPECT_TRUE(missing.has("whoever sent you the link")) << missing.body;
+    EXPECT_EQ(alice.get("/download/docs/%C8%99.txt").status, 503);
+    ASSERT_EQ(rename(away.c_str(), home.c_str()), 0);
 
     // What lies there now decides.
     const std::string real = panel.storage + "/alice/docs/ș.txt";

@@ -52,6 +52,10 @@ TEST_F(Folders, AreCreatedForTheirOwner) {
     EXPECT_EQ(owner(at("alice/x")), "root:tg-alice 711");
     replace_file(at("alice/taken"), "");
     EXPECT_EQ(make(alice, "taken"), "Could not create folder: File exists");
+    // People stay on the page where they asked for it.
+    EXPECT_EQ(alice.post("/folders/create", {{"folder", "x"}}).location(), "/");
+    EXPECT_EQ(alice.post("/folders/create", {{"folder", "x"}, {"base", ""}}).location(),
+              "/browse/");
 }
 
 TEST_F(Folders, MoveWithOwnersAndJobsFollowing) {
@@ -75,6 +79,9 @@ TEST_F(Folders, MoveWithOwnersAndJobsFollowing) {
     run({"chown", "laptop", at("alice/laptop/leaves")});
     move_all(alice, {"laptop/leaves"}, "ab");
     EXPECT_EQ(owner(at("alice/ab/leaves")), "root:tg-alice 640");
+    make_folders(at("alice/late"));
+    move_all(alice, {"late"}, "laptop");
+    EXPECT_EQ(owner(at("alice/laptop/late")), "laptop:tg-alice 750");
     EXPECT_EQ(rename(alice, "laptop/a", "b"), "Folder renamed to 'b'. 3 scheduled job(s) updated.");
     std::string places;
     for (const Row& row : d.all("SELECT output, script FROM jobs ORDER BY id"))
@@ -142,6 +149,8 @@ TEST_F(Folders, ThatOthersDependOnStay) {
     EXPECT_EQ(move(alice, "x", "x/y"), "You can't move a folder into itself.");
     EXPECT_EQ(move(alice, "x", "backups"), "A folder named 'x' already exists there.");
     make_folders(at("plain"));
+    EXPECT_EQ(move_all(admin, {"alice", "alice/backups", "alice/backups/laptop"}, "plain"),
+              "Nothing moved — 3 item(s) could not be moved.");
     EXPECT_EQ(rename(admin, "plain", "alice.vault"), "Invalid folder name.");
 }
 

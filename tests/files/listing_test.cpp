@@ -13,6 +13,7 @@
 #include "platform/files.h"
 #include "platform/text.h"
 #include "routes.h"
+#include "storage/datastores.h"
 #include "storage/folders.h"
 #include "storage/path_tokens.h"
 #include "support/panel.h"
@@ -115,7 +116,8 @@ TEST_F(Listing, ShowsWhatLiesBesideADiskThatFails) {
     }
     EXPECT_THROW(lstat_of(broken), OsError);
     EXPECT_EQ(names(list_entries(STORAGE_ROOT)), "broken|other|a.txt");
-    EXPECT_EQ(names(list_entries(broken)), "");
+    EXPECT_THROW(list_entries(broken), OsError) << "it isn't empty";
+    EXPECT_THROW(storage::require_disk(broken), OsError);
     EXPECT_EQ(names(storage::dest_folders()), "Home (top level)|other");
     EXPECT_EQ(names(search_files(STORAGE_ROOT, "a").entries), "a.txt");
     umount2(broken.c_str(), MNT_DETACH);

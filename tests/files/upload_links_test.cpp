@@ -261,6 +261,25 @@ TEST_F(UploadLinks, LockOutWhoGuessesTheirPassword) {
     EXPECT_EQ(send(link, "a.txt", "x"), "200 ok");
 }
 
+TEST_F(UploadLinks, LeaveRoomForOtherGuests) {
+    const std::string link = make({{"pw", "correct horse"}}),
+                      other = make({{"pw", "battery staple"}});
+    std::atomic<bool> done = false;
+    std::vector<std::jthread> crowd;
+    for (int i = 0; i < 24; i++)
+        crowd.emplace_back([&, client = guest]() mutable {
+            while (!done)
+                client.post(link + "/check", {}, {{"X-Upload-Password", "correct horse"}});
+        });
+    Client neighbour = guest;
+    neighbour.address = "192.0.2.7";
+    for (int i = 0; i < 20; i++)
+        EXPECT_EQ(
+            told(neighbour.post(other + "/check", {}, {{"X-Upload-Password", "battery staple"}})),
+            "200 ");
+    done = true;
+}
+
 TEST_F(UploadLinks, ObeyTheirMakerAlone) {
     const std::vector<std::string> links = {make(), make(), make()};
     const std::string first = id_of(links[0]), second = id_of(links[1]);

@@ -14,6 +14,7 @@
 #include "platform/text.h"
 #include "storage/path_tokens.h"
 #include "support/panel.h"
+#include "support/servers.h"
 
 namespace zarn::files {
 namespace {
@@ -69,6 +70,42 @@ TEST_F(Uploads, LandInAStorageThatIsALink) {
     EXPECT_EQ(read_file(at("alice/in/a.txt")), "text of a.txt");
     EXPECT_TRUE(admin.get("/browse/alice/in").has("a.txt"));
     EXPECT_TRUE(admin.get("/").has("alice"));
+}
+
+// They would lie on the system's disk, under the folder where the other one belongs.
+TEST_F(Uploads, WaitForTheirDisk) {
+    make_folders(at("datastore1/in"));
+    replace_file("/etc/fstab", format("UUID=0 %s ext4 nofail 0 0\n", at("datastore1")));
+    for (const char* folder : {"datastore1", "datastore1/in"}) {
+        const Reply reply = upload(folder, "a.txt");
+        EXPECT_EQ(reply.status, 500);
+        EXPECT_TRUE(reply.has("Its disk is missing")) << reply.body;
+        EXPECT_FALSE(exists(at(folder) + "/a.txt"));
+    }
+    replace_file("/etc/fstab", "");
+    EXPECT_EQ(upload("datastore1", "a.txt").status, 200);
+}
+
+// Whoever had a stolen session goes on sending for hours.
+TEST_F(Uploads, EndWithTheirSession) {
+    Client owner = panel.signed_in("admin");
+    const std::string body =
+        "--x\r\nContent-Disposition: form-data; name=\"file\"; "
+        "filename=\"a.txt\"\r\n\r\nx\r\n--x--\r\n";
+    testing::Connection line = testing::connect_to(panel.port);
+    line.write(
+        format("POST /upload?base= HTTP/1.1\r\nHost: box\r\nCookie: session=%s\r\n"
+               "X-CSRF-Token: %s\r\nContent-Type: multipart/form-data; boundary=x\r\n"
+               "Content-Length: %d\r\n\r\n%s",
+               admin.cookie("session"), admin.csrf(), body.size(), body.substr(0, 50)));
+    EXPECT_EQ(owner.said(owner.post("/settings", {{"form", "password"},
+                                                  {"current", Panel::password_of("admin")},
+                                                  {"new1", "a better password"},
+                                                  {"new2", "a better password"}})),
+              "Password updated.");
+    line.write(body.substr(50));
+    EXPECT_EQ(line.line(), "HTTP/1.1 401 Unauthorized");
+    EXPECT_FALSE(exists(at("a.txt")));
 }
 
 TEST_F(Uploads, AreRefusedWithAReason) {
@@ -198,7 +235,7 @@ TEST_F(Uploads, TwentyOfOneNameAreTwentyFiles) {
 }
 
 TEST_F(Uploads, BelongToTheAccountOfTheirFolder) {
-    ASSERT_TRUE(run({"groupadd", "tg-alice"}).ok());
+    ASSERT_TRUE(run({"groupadd", "-f", "tg-alice"}).ok());
     ASSERT_TRUE(run({"useradd", "-M", "-d", at("alice/in"), "-g", "tg-alice", "scanner"}).ok());
     replace_file("/etc/vsftpd.userlist", "scanner\n");
     const Reply reply = upload("alice/in", "2026/scan.pdf");

@@ -12,6 +12,7 @@
 #include "storage/path_tokens.h"
 #include "support/panel.h"
 #include "support/servers.h"
+#include "support/trouble.h"
 
 namespace zarn::files {
 namespace {
@@ -22,6 +23,8 @@ using testing::Panel;
 using testing::Reply;
 
 constexpr const char* PUBLIC = "93.184.216.34";
+
+std::atomic<int> slow_ones = 0;  // being sent
 
 void serve(Connection& client) {
     const std::string path = split_words(client.line()).at(1);
@@ -41,6 +44,16 @@ void serve(Connection& client) {
     else if (path == "/endless.iso") {
         answer("200 OK", "");
         for (const std::string piece(1 << 20, 'x');;) client.write(piece);
+    } else if (path == "/slow") {
+        slow_ones++;
+        answer("200 OK", "");
+        try {
+            while (client.write("."), true)
+                std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        } catch (...) {
+            slow_ones--;
+            throw;
+        }
     } else {
         answer("200 OK", "text of " + path);
     }
@@ -104,6 +117,7 @@ TEST_F(UrlFetch, RefusesWithAReason) {
         {"", no_web},
         {"ftp://example.com/a.png", no_web},
         {"http://", no_web},
+        {"http:///x", no_web},
         {"http://[::1/a.png", no_web},
         {inner, not_allowed},
         {"https://LOCALHOST/a.png", not_allowed},
@@ -122,6 +136,49 @@ TEST_F(UrlFetch, RefusesWithAReason) {
     EXPECT_EQ(error(base + "/a.png", "../bob"), "Invalid folder.");
     EXPECT_EQ(error(base + "/a.png", "none"), "Target folder does not exist.");
     EXPECT_TRUE(list_folder(panel.storage + "/alice/in").empty());
+}
+
+bool comes_true(const std::function<bool()>& condition) {
+    for (int i = 0; i < 2000 && !condition(); i++)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    return condition();
+}
+
+// Each of them holds one of the connections that everybody shares.
+TEST_F(UrlFetch, AreFewAndEndWithTheirBrowsers) {
+    const std::string body = "url=" + percent_encode(base + "/slow"), token = alice.csrf();
+    std::vector<std::unique_ptr<Connection>> browsers;
+    for (int i = 0; i < 6; i++) {
+        browsers.emplace_back(new Connection(testing::connect_to(panel.port)));
+        browsers.back()->write(
+            format("POST /upload_url HTTP/1.1\r\nHost: localhost\r\nCookie: session=%s\r\n"
+                   "X-CSRF-Token: %s\r\nContent-Type: application/x-www-form-urlencoded\r\n"
+                   "Content-Length: %d\r\n\r\n%s",
+                   alice.cookie("session"), token, body.size(), body));
+    }
+    EXPECT_TRUE(comes_true([] { return slow_ones == 6; }));
+    EXPECT_EQ(error(base + "/one-more.png"),
+              "Too many links are being fetched at once. Wait until one is done.");
+    EXPECT_TRUE(panel.signed_in("admin")
+                    .post("/upload_url", {{"url", base + "/another-user.png"}})
+                    .has("another-user.png"));
+    for (const auto& browser : browsers) browser->hang_up();
+    EXPECT_TRUE(comes_true([] { return slow_ones == 0; }));
+    EXPECT_EQ(name(base + "/one-more.png"), "one-more.png");
+    EXPECT_EQ(list_folder(panel.storage + "/alice").size(), 1u);
+}
+
+// A byte now and then would hold its connection for years.
+TEST_F(UrlFetch, MustntBeTooSlow) {
+    Request request({});
+    const RequestScope scope(request);
+    int passed = 0;
+    const auto wait = [&](auto) {
+        testing::pass_time(passed ? 0 : 70);
+        passed = 70;
+    };
+    EXPECT_THROW(fetch_file(*web_address(base + "/slow"), wait), ValueError);
+    testing::pass_time(-passed);
 }
 
 }  // namespace

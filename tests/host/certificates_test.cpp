@@ -18,9 +18,11 @@ using testing::identity_for;
 using testing::refusal_of;
 using testing::TempFolder;
 
+const std::string LIVE = "/etc/letsencrypt/live";
+
 // What certbot leaves after it has issued a certificate or renewed one.
 std::string issue(const std::string& name) {
-    const std::string folder = "/etc/letsencrypt/live/" + name;
+    const std::string folder = LIVE + "/" + name;
     const auto pair = identity_for(name);
     make_folders(folder);
     replace_file(folder + "/fullchain.pem", pair.certificate);
@@ -32,9 +34,10 @@ std::string in_use() {
     return read_file(tls_cert()) + read_file(tls_key());
 }
 
-int renewed(const std::string& name) {
+int renewed(const std::string& name, const std::string& domains = "") {
     return run({"/etc/letsencrypt/renewal-hooks/deploy/zarnstorage"},
-               {.env = {{"RENEWED_LINEAGE", "/etc/letsencrypt/live/" + name}}})
+               {.env = {{"RENEWED_LINEAGE", LIVE + "/" + name},
+                        {"RENEWED_DOMAINS", domains.empty() ? name : domains}}})
         .status;
 }
 
@@ -81,6 +84,80 @@ TEST_F(Certificates, AreRequestedAndRenewedUnderTheNameOfTheBoxAlone) {
     wanted = issue("box.example");
     EXPECT_EQ(renewed("box.example"), 0);
     EXPECT_EQ(in_use(), wanted);
+}
+
+TEST_F(Certificates, ThatSomebodyGotByHandAreUsedToo) {
+    CONFIG.set("le_domain", "");
+    install_renew_cron();
+    std::string wanted = issue("by-hand.example");
+    EXPECT_EQ(renewed("by-hand.example"), 0);
+    EXPECT_EQ(in_use(), wanted);
+
+    CONFIG.set("le_domain", "box.example");
+    install_renew_cron();
+    issue("box.example");
+    wanted = issue("box.example-0001");  // so certbot calls a second one for a name
+    EXPECT_EQ(renewed("box.example-0001", "www.example box.example"), 0);
+    EXPECT_EQ(in_use(), wanted);
+}
+
+TEST_F(Certificates, FitTheirKeyWheneverThePowerGoes) {
+    install_renew_cron();
+    const std::string path = getenv("PATH"), first = issue("box.example");
+    ASSERT_EQ(renewed("box.example"), 0);
+    // The files as they are installed: no links yet.
+    const std::string cert = read_file(tls_cert()), key = read_file(tls_key());
+    const TempFolder tools;
+    for (const char* tool : {"mv", "ln", "rm", "install", "cp"})
+        replace_file(tools / tool,
+                     format("#!/bin/sh\nleft=$(cat %s/left)\n[ $left -gt 0 ] || kill -9 $PPID\n"
+                            "echo $((left - 1)) >%s/left\nPATH=%s exec %s \"$@\"\n",
+                            tools.path, tools.path, path, tool),
+                     0755);
+    bool done = false;
+    for (int steps = 0; !done; steps++) {
+        ASSERT_LT(steps, 50);
+        remove_file(tls_cert());
+        remove_file(tls_key());
+        replace_file(tls_cert(), cert);
+        replace_file(tls_key(), key);
+        const std::string second = issue("box.example");
+        replace_file(tools / "left", std::to_string(steps));
+        setenv("PATH", (tools.path + ":" + path).c_str(), 1);
+        done = renewed("box.example") == 0;
+        setenv("PATH", path.c_str(), 1);
+        EXPECT_TRUE(in_use() == second || (!done && in_use() == first)) << "after " << steps;
+    }
+}
+
+TEST_F(Certificates, AreRenewedAgainFromTheNextStartOn) {
+    const std::string cron = "/etc/cron.d/zarnstorage-certbot",
+                      hook = "/etc/letsencrypt/renewal-hooks/deploy/zarnstorage",
+                      old = "/etc/letsencrypt/renewal/box.example.conf";
+    const auto purge = [&] {
+        for (const std::string& file : {cron, hook, LE_HOOK}) remove_file(file);
+        make_folders(parent_path(old));
+        replace_file(old, "[renewalparams]\nauthenticator = standalone\n");
+    };
+    for (const auto& [domain, by_hand, wanted] : std::vector<std::tuple<const char*, bool, bool>>{
+             {"box.example", false, true}, {"", true, true}, {"", false, false}}) {
+        purge();
+        CONFIG.set("le_domain", domain);
+        issue("by-hand.example");
+        replace_file(tls_cert(),
+                     by_hand ? read_file(LIVE + "/by-hand.example/fullchain.pem") : "own");
+        ensure_le_renewal();
+        EXPECT_EQ(exists(cron) && exists(hook), wanted) << domain << by_hand;
+        EXPECT_EQ(read_file(old).find("standalone") == std::string::npos, wanted);
+    }
+}
+
+TEST_F(Certificates, ARequestFromTheFutureIsOver) {
+    replace_file(LE_INFLIGHT, "");
+    EXPECT_TRUE(le_renewal_active());
+    run({"touch", "-d", "tomorrow", LE_INFLIGHT});
+    EXPECT_FALSE(le_renewal_active());
+    remove_file(LE_INFLIGHT);
 }
 
 TEST_F(Certificates, KeepTheirKeyWhenTheDiskIsFull) {

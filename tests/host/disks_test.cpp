@@ -70,12 +70,22 @@ TEST_F(Disks, NewDrivesBecomeDatastoresAndGoAgain) {
     EXPECT_TRUE(stores[0].online && stores[1].online);
     const std::string drive = stores[0].device.substr(0, stores[0].device.rfind('p'));
     EXPECT_TRUE(read_file(FSTAB).starts_with(TABLE));
+    EXPECT_EQ(sh("grep -c ,nofail, /etc/fstab"), "2") << "without it a box waits for its drives";
     EXPECT_EQ(status(drive), "datastore");
     EXPECT_EQ(refusal_of([&] { add_datastore(drive); }), "That drive cannot be added (datastore).");
     replace_file("/storage/datastore1/backup", "the only copy");
 
-    // As when the drive is pulled out.
-    sh("umount /storage/datastore1");
+    // As when the drive is pulled out: it stays mounted, but the host has no such device any more.
+    sh("mkdir /dev/shm/block; cp -a /sys/dev/block/. /dev/shm/block");
+    sh("rm /dev/shm/block/$(findmnt -no MAJ:MIN /storage/datastore1)");
+    sh("mount --bind /dev/shm/block /sys/dev/block");
+    EXPECT_FALSE(storage::configured_datastores()[0].online);
+    EXPECT_TRUE(storage::is_away("/storage/datastore1/backup"));
+    EXPECT_FALSE(storage::is_away("/storage/datastore2"));
+    sh("umount /sys/dev/block");
+    EXPECT_TRUE(storage::configured_datastores()[0].online);
+
+    sh("umount /storage/datastore1 && chattr -i /storage/datastore1 && rmdir /storage/datastore1");
     reconcile_datastores_boot();
     EXPECT_THROW(replace_file("/storage/datastore1/lost", ""), OsError);
     sh("mount " + stores[0].spec + " /storage/datastore1");
@@ -102,8 +112,9 @@ TEST_F(Disks, NewDrivesBecomeDatastoresAndGoAgain) {
     EXPECT_EQ(read_file("/mnt/look/backup"), "the only copy");
     EXPECT_EQ(refusal_of([&] { add_datastore(drive); }), "That drive cannot be added (busy).");
     sh("umount /mnt/look");
-    EXPECT_TRUE(add_datastore(drive).starts_with("datastore3 "))
-        << "an account is homed in the first";
+    make_folders("/storage/datastore3");
+    EXPECT_TRUE(add_datastore(drive).starts_with("datastore4 "))
+        << "an account is homed in the first, and somebody's files could lie in the third";
     sh("userdel nas; sed -i /nas/d /etc/vsftpd.userlist");
     EXPECT_EQ(refusal_of([] { remove_datastore("../datastore2"); }), "Invalid datastore name.");
 

@@ -82,7 +82,7 @@ class Firewall : public ::testing::Test {
         sh("for tool in iptables ip6tables; do $tool -P INPUT ACCEPT; $tool -F; done");
     }
 
-    // From now on the tool refuses what makes this shell command succeed; it sees the rules as $rules.
+    // From now on the tool refuses what makes this shell command succeed, which sees $rules.
     void refuse(const std::string& tool, const std::string& when) const {
         setenv("PATH", (tools_.path + ":" + path_).c_str(), 1);
         replace_file(
@@ -111,8 +111,8 @@ class Firewall : public ::testing::Test {
         }).join();
         return connected;
     }
-    // Whether the host hears a DHCPv6 server of its network. It asks a group, so no such answer is the
-    // reply to anything.
+    // Whether the host hears a DHCPv6 server of its network. It asks a group, so no such answer is
+    // the reply to anything.
     static bool hears_dhcpv6() {
         const Fd client(socket(AF_INET6, SOCK_DGRAM | SOCK_CLOEXEC, 0));
         const auto own = address_of("::", 546);
@@ -177,15 +177,21 @@ TEST_F(Firewall, AConfirmedListStaysThoughItWasSentThreeTimesAtOnce) {
     std::this_thread::sleep_for(seconds(4));
     EXPECT_EQ(guests(), FRIENDS);
 
-    for (const bool whole : {true, false}) {
+    for (const std::string state : {"whole", "cut", "unreadable"}) {
         restart_host();
-        if (!whole)  // the disk was full, or the power went: such a text loads without any effect
-            for (const std::string& file : {FW_RULES_V4, FW_RULES_V6})
+        for (const std::string& file : {FW_RULES_V4, FW_RULES_V6}) {
+            if (state == "cut")  // the power went: such a text loads without any effect
                 replace_file(file, read_file(file).substr(0, read_file(file).find("*filter")));
+            if (state == "unreadable") {
+                remove_file(file);
+                make_folders(file);
+            }
+        }
         fw_restore_on_boot();
-        EXPECT_EQ(guests(), FRIENDS) << whole;
-        EXPECT_EQ(guests(80), FRIENDS) << whole;
+        EXPECT_EQ(guests(), FRIENDS) << state;
+        EXPECT_EQ(guests(80), FRIENDS) << state;
     }
+    for (const std::string& file : {FW_RULES_V4, FW_RULES_V6}) rmdir(file.c_str());
 }
 
 TEST_F(Firewall, AnAddressFromDHCPv6CanBeRenewed) {
@@ -222,6 +228,11 @@ TEST_F(Firewall, ThePublicPortIsOpenToStrangersWhileItIsOn) {
     ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"10.9.0.2/32"}, "fd09::2")));
     EXPECT_EQ(guests(PUBLIC_PORT), FRIENDS);
     CONFIG.set("public_dl_enabled", true);
+    refuse("ip6tables-restore", "echo \"$rules\" | grep -q 8444");
+    EXPECT_EQ(refusal_of(fw_reapply_persist),
+              "firewall re-apply failed (rolled back): ip6tables: no way");
+    EXPECT_EQ(guests(PUBLIC_PORT), FRIENDS);
+    accept("ip6tables-restore");
     fw_reapply_persist();
     EXPECT_EQ(guests(PUBLIC_PORT), EVERYBODY);
     EXPECT_EQ(guests(), FRIENDS);
@@ -265,6 +276,24 @@ TEST_F(Firewall, ARevertThatFailsIsTriedAgain) {
     refuse("iptables-restore", "rm /run/busy 2>/dev/null");
     wait_for_guests(EVERYBODY);
     EXPECT_FALSE(exists("/run/busy")) << "it never failed";
+}
+
+TEST_F(Firewall, AFilterThatIsBusyWhenTheHostStartsKeepsStrangersOutSoonAfter) {
+    ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"10.9.0.2/32", "fd09::2/128"}, "?")));
+    restart_host();
+    replace_file("/run/busy", "");
+    refuse("iptables-restore", "[ -e /run/busy ]");
+    fw_restore_on_boot();
+    EXPECT_EQ(guests(), "10.9.0.2 10.9.0.3 fd09::2");
+    remove_file("/run/busy");
+    wait_for_guests(FRIENDS);
+}
+
+TEST_F(Firewall, AListThatGoesBackLocksNobodyOutWhereTheFormerRulesCouldntBeRead) {
+    refuse("ip6tables-save", "true");
+    fw_apply_with_deadman({"10.9.0.2/32"}, "fd09::2", seconds(2));
+    EXPECT_EQ(guests(), FRIENDS);
+    wait_for_guests(EVERYBODY);
 }
 
 TEST_F(Firewall, NoListComesBackAfterItWasSwitchedOff) {

@@ -82,6 +82,21 @@ TEST_F(Network, AChangeRevertsToWhatWasConfirmedLast) {
     EXPECT_FALSE(net_confirm(second));
 }
 
+TEST_F(Network, OtherInterfacesAndIPv6StayAsTheyAre) {
+    const std::string others =
+        "\nauto backup0\niface backup0 inet static\n    address 10.88.0.2/24\n"
+        "iface eth7 inet6 static\n    address fd07::2/64\n";
+    replace_file(NET_CONF,
+                 "source-directory /etc/network/interfaces.d\nauto lo eth7 backup0\n"
+                 "iface lo inet loopback\niface backup0 inet static\n"
+                 "    address 10.88.0.2/24\niface eth7 inet dhcp\n    hostname box\n"
+                 "iface eth7 inet6 static\n    address fd07::2/64\n");
+    for (int i = 0; i < 2; i++) {
+        net_apply_with_deadman(FIXED);
+        EXPECT_EQ(read_file(NET_CONF), net_render(FIXED) + others);
+    }
+}
+
 TEST_F(Network, AnAddressThatNobodyElseGivesBackReturnsWithTheRevert) {
     const auto change = net_apply_with_deadman(FIXED);
     TearDown();
@@ -164,6 +179,17 @@ TEST_F(Network, AnAdministratorChangesItFromTheSettings) {
     EXPECT_EQ(admin.said(post("", "", "", "dhcp")),
               "No changes — the settings are already active.");
     EXPECT_EQ(read_file(NET_CONF), BY_HAND);
+
+    const std::string page = admin.get("/settings").body, mark = "name=\"seen\" value=\"";
+    const size_t seen = page.find(mark, page.find("name=\"form\" value=\"network\"")) + mark.size();
+    replace_file("/run/resolv", "nameserver 192.0.2.9\n");  // by somebody else
+    EXPECT_TRUE(admin
+                    .said(admin.post("/settings", {{"form", "network"},
+                                                   {"mode", "static"},
+                                                   {"address", "192.0.2.10/24"},
+                                                   {"seen", page.substr(seen, 64)}}))
+                    .starts_with("These settings have been changed since you opened the page."));
+    replace_file("/run/resolv", "nameserver 192.0.2.3\n");
 
     // The address that the interface has already; only the file says something else.
     const auto waits = post("192.0.2.10/24", "192.0.2.1", "192.0.2.3");

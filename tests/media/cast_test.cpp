@@ -102,9 +102,14 @@ TEST(CastTokens, OpenTheirFileForFourHours) {
     EXPECT_TRUE(opens());
     renew_cast_tokens({token});
     testing::pass_time(14000);
-    EXPECT_TRUE(opens());
+    for (const int ahead : {86400, -86400, 0}) {  // the film goes on when the clock is put right
+        testing::set_clock_ahead(ahead);
+        EXPECT_TRUE(opens()) << ahead;
+    }
     testing::pass_time(401);
+    testing::set_clock_ahead(-86400);
     EXPECT_FALSE(opens());
+    testing::set_clock_ahead(0);
     testing::pass_time(-28401);
 }
 

@@ -10,6 +10,7 @@
 #include "platform/clock.h"
 #include "platform/text.h"
 #include "support/servers.h"
+#include "support/trouble.h"
 
 using namespace zarn;
 using namespace zarn::testing;
@@ -121,6 +122,21 @@ TEST_F(Fetch, GivesUpOnSilenceOnly) {
     EXPECT_EQ(failure_of("/slow-head", {.patience = 1}), "timeout");
 }
 
+// A byte now and then is no silence, and could go on for years.
+TEST_F(Fetch, GivesUpOnWhatIsTooSlow) {
+    for (const auto& [seconds, least_speed, error] :
+         std::vector<std::tuple<int, double, std::string>>{
+             {70, 1, "timeout"}, {50, 1000, ""}, {70, 0.01, ""}}) {
+        int passed = 0;
+        const FetchOptions options{.least_speed = least_speed, .on_body = [&](auto) {
+                                       pass_time(passed ? 0 : seconds);
+                                       return passed = seconds;
+                                   }};
+        EXPECT_EQ(failure_of("/pauses", options), error) << seconds << " " << least_speed;
+        pass_time(-passed);
+    }
+}
+
 TEST_F(Fetch, HandsOutTheBodyAsItArrives) {
     size_t size = 0;
     int seen = 0;
@@ -196,6 +212,24 @@ TEST_F(Fetch, FollowsRedirects) {
     EXPECT_EQ(failure_of("/ftp"), "disallowed redirect scheme");
 }
 
+TEST(FetchPublic, CutsAddresses) {
+    for (const auto& [url, parts] : std::vector<std::pair<std::string, std::string>>{
+             {"HTTPS://User:pw@Name.Example:80/a%20b?c#d",
+              "https name.example User:pw@Name.Example:80 /a%20b"},
+             {"http://[::1]/", "http ::1 [::1] /"},
+             {"http://a", "http a a /"},
+             {"http:///x", ""},
+             {"http:/x", ""},
+             {"http://", ""},
+             {"a/b", ""},
+             {"name.example:80", ""}}) {
+        const auto found = parse_url(url);
+        EXPECT_EQ(found ? join({found->scheme, found->host, found->place, found->path}, " ") : "",
+                  parts)
+            << url;
+    }
+}
+
 TEST(FetchPublic, KnowsInnerAddresses) {
     for (auto inner : {"127.0.0.1",
                        "10.1.2.3",
@@ -214,6 +248,7 @@ TEST(FetchPublic, KnowsInnerAddresses) {
                        "::1",
                        "fe80::1",
                        "fe80::1%eth0",
+                       "fec0::1",
                        "fd12::1",
                        "ff02::1",
                        "2001:db8::1",
@@ -228,7 +263,7 @@ TEST(FetchPublic, KnowsInnerAddresses) {
                        "010.1.1.1"})
         EXPECT_TRUE(is_inner_address(inner)) << inner;
     for (auto outer : {"8.8.8.8", "100.128.0.1", "100.63.255.255", "172.32.0.1", "192.0.0.9",
-                       "2a00::1", "2001:1::1", "2001:200::1", "fec0::1", "::ffff:100.128.0.1"})
+                       "2a00::1", "2001:1::1", "2001:200::1", "::ffff:100.128.0.1"})
         EXPECT_FALSE(is_inner_address(outer)) << outer;
 }
 

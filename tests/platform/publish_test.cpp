@@ -156,6 +156,27 @@ TEST_F(OtherDisk, ReceivesSpools) {
     EXPECT_EQ(names(there).size(), 2u);
 }
 
+TEST_F(OtherDisk, APowerCutHidesNothingBesideAReplacedFile) {
+    set_spool_folder(t / "spool");
+    for (const std::string& folder : {here, there}) {
+        bool cut = true;
+        for (int call = 0; cut; call++) {
+            replace_file(folder + "/a", "old");
+            cut = zarn::testing::cut_short(call, [&] {
+                Spool spool = new_spool(Folder(here));
+                spool.write("new");
+                publish_over(std::move(spool), Folder(folder), "a", {});
+            });
+            const std::string left = read_file(folder + "/a");
+            EXPECT_TRUE(left == "new" || (cut && left == "old")) << left;
+            remove_cut_copies();  // as the next start does
+            for (int wait = 0; wait < 200 && names(folder).size() > 1; wait++) ::usleep(5000);
+            ASSERT_EQ(names(folder), std::set<std::string>{"a"}) << "cut before call " << call;
+        }
+    }
+    set_spool_folder("/tmp");
+}
+
 TEST_F(OtherDisk, MovesWholeFoldersWithAllThatBelongsToThem) {
     const std::string from = here + "/photos", to = there + "/photos (1)";
     make_folders(from + "/empty");

@@ -410,9 +410,12 @@ TEST_F(PasswordManager, StoresNothingForAnAccessThatIsGone) {
         EXPECT_EQ(browser.line(), "HTTP/1.1 401 Unauthorized");
         EXPECT_EQ(count("pw_vaults"), 0);
     };
-    upload_during([&] { access(alice, {{"action", "changepw"}, {"pw", PASSWORD}}); });
+    upload_during([&] {  // the page isn't opened: that would remove the browser
+        alice.post("/passwords/access", {{"action", "changepw"}, {"pw", PASSWORD}});
+    });
     upload_during([&] {
-        const std::string device = d.one("SELECT id FROM pw_devices")->values[0].text();
+        const std::string device =
+            d.one("SELECT id FROM pw_devices ORDER BY created DESC")->values[0].text();
         alice.post("/passwords/revoke", {{"device_id", device}});
     });
     Client bob = panel.signed_in("bob");

@@ -1,4 +1,6 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "core/constants.h"
@@ -178,6 +180,26 @@ TEST_F(JobPages, WhatWasDueWhileItWasOffWaitsForItsNextTime) {
     EXPECT_EQ(acme.post("/scheduler/run", {{"id", id}}).status, 404);
     admin.post("/settings", {{"form", "scheduler_feat"}, {"scheduler_enable", "on"}});
     EXPECT_GT(next_run(), now());
+}
+
+TEST_F(JobPages, WhoWaitsForASlotStillWaitsAfterARestart) {
+    acme.post("/scheduler/save", form({{"name", "a"}}));
+    acme.post("/scheduler/save", form({{"name", "b"}}));
+    panel.kill();
+    const double killed = now() - 600;
+    const std::string last_tick = "/run/zarnstorage-jobs";
+    replace_file(last_tick, "");
+    const timespec times[] = {{time_t(killed), 0}, {time_t(killed), 0}};
+    ::utimensat(AT_FDCWD, last_tick.c_str(), times, 0);
+    const auto next_run_of = [&](const char* name) {
+        return stored(format("SELECT next_run FROM jobs WHERE name = '%s'", name))->real();
+    };
+    set_next_run(killed - 60);
+    stored(format("UPDATE jobs SET next_run = %f WHERE name = 'b'", killed + 60));
+    panel.start();
+    for (int i = 0; i < 200 && next_run_of("b") < now(); i++) ::usleep(50'000);
+    EXPECT_GT(next_run_of("b"), now()) << "nobody makes up for what was due meanwhile";
+    EXPECT_LT(next_run_of("a"), killed);
 }
 
 TEST_F(JobPages, AnEditedJobDoesWhatItsFormSays) {

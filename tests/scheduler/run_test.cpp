@@ -346,7 +346,7 @@ TEST_F(Runs, AtMostTwoAtOnceAndTheThirdStaysDue) {
 
     // A tenant who is deleted takes his run along, and his account is free.
     const double begun = steady_now();
-    EXPECT_EQ(delete_all_of("bob"), 1);
+    EXPECT_EQ(delete_all_of(NoRuns("bob")), 1);
     EXPECT_LT(steady_now() - begun, 10);
     second.wait();
     EXPECT_FALSE(exists(owner_job_dir("bob")));
@@ -357,7 +357,7 @@ TEST_F(Runs, AtMostTwoAtOnceAndTheThirdStaysDue) {
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
     EXPECT_EQ(job_runs(third.id).size(), 1u);
     EXPECT_GT(job_get(third.id)->next_run, now());
-    delete_all_of("alice");
+    delete_all_of(NoRuns("alice"));
     first.wait();
 }
 

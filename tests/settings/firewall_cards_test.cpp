@@ -34,6 +34,9 @@ TEST(FirewallCard, AppliesWhatIsValidAndKeepsWhatIsConfirmed) {
              {" , \n", "(empty)"}, {"10.0.0.1, 0.0.0.0/0 box\n::", "0.0.0.0/0, box, ::"}})
         EXPECT_EQ(admin.said(save(list)), "Not a valid IP/CIDR: " + bad);
 
+    const Values yesterday{
+        {"form", "firewall"},
+        {"seen", between(admin.get("/settings").body, "name=\"seen\" value=\"", "\"")}};
     const auto page = save("198.51.100.7/24, 2001:DB8::1");
     const std::string token = between(page.body, "encodeURIComponent(\"", "\"");
     ASSERT_EQ(token.size(), 22u) << page.body;
@@ -43,6 +46,8 @@ TEST(FirewallCard, AppliesWhatIsValidAndKeepsWhatIsConfirmed) {
     EXPECT_EQ(admin.get(confirm).as_json(), (json{{"ok", true}}));
     EXPECT_EQ(member(panel.settings(), "fw_allow"),
               (json{"198.51.100.0/24", "2001:db8::1/128", "203.0.113.9/32"}));
+    EXPECT_TRUE(admin.said(admin.post("/settings", yesterday))
+                    .starts_with("These settings have been changed since you opened the page."));
     EXPECT_TRUE(admin.get("/settings").has("filtered (allowlist active)"));
 
     run({"mount", "-t", "sysfs", "sysfs", "/sys"});  // with the interfaces of this network alone
@@ -60,6 +65,14 @@ TEST(FirewallCard, AppliesWhatIsValidAndKeepsWhatIsConfirmed) {
             {{"form", "firewall"}, {"fw_enable", "on"}, {"ipv6_enable", "on"}, {"allow", "box"}})),
         "IPv6 enabled on this box.");
     EXPECT_NE(run({"ip6tables-save"}).out.find(":INPUT DROP"), std::string::npos);
+    // It is switched off for nobody whose only way in it is.
+    for (const auto& [address, why] : std::vector<std::pair<std::string, std::string>>{
+             {"2001:db8::1", "You are connected over IPv6"},
+             {"203.0.113.9", "This box has no IPv4 address"}}) {
+        admin.address = address;
+        EXPECT_TRUE(admin.said(admin.post("/settings", {{"form", "firewall"}})).starts_with(why));
+        EXPECT_EQ(member(panel.settings(), "ipv6_enabled"), true);
+    }
 
     replace_file(panel.data + "/le-inflight", "");
     EXPECT_TRUE(admin.said(admin.post("/settings", {{"form", "firewall"}, {"ipv6_enable", "on"}}))
@@ -84,7 +97,7 @@ TEST(NetworkCard, LinksToAnIPv6HostKeepItsBrackets) {
 }
 
 TEST(PublicPortCard, RefusesPortsOfTheBoxAndGoesBackWhenApacheDoesntFollow) {
-    make_folders("/etc/apache2/sites-enabled");
+    run({"rm", "-rf", "/etc/apache2"});
     Panel panel;
     Client admin = panel.signed_in("admin");
     const auto save = [&](const char* on, const std::string& port) {
@@ -101,6 +114,14 @@ TEST(PublicPortCard, RefusesPortsOfTheBoxAndGoesBackWhenApacheDoesntFollow) {
              {"40100", "port 40100 is in the passive-FTP range"}})
         EXPECT_EQ(save("on", port), "Port not allowed: " + why + ".");
 
+    const Values links{{"form", "upload_links"}, {"upload_links_enable", "on"}};
+    const std::string missing =
+        "Apache is not installed on this box. Links work all the same, at the address of the "
+        "panel.";
+    EXPECT_EQ(save("on", "8600"), "Could not apply the public link port: " + missing);
+    EXPECT_TRUE(admin.follow(admin.post("/settings", links)).has(missing));
+
+    make_folders("/etc/apache2/sites-enabled");
     const std::string site = "/etc/apache2/sites-enabled/zarn-public-dl.conf";
     panel.answer("apache2ctl", "exit 1");
     EXPECT_EQ(save("on", "8600"),
@@ -130,9 +151,20 @@ TEST(PublicPortCard, RefusesPortsOfTheBoxAndGoesBackWhenApacheDoesntFollow) {
     EXPECT_EQ(member(panel.settings(), "public_dl_port"), 8600);
     EXPECT_EQ(save("", "x"), "Public link port disabled on :8600.");
     EXPECT_FALSE(exists(site));
-    const Values links{{"form", "upload_links"}, {"upload_links_enable", "on"}};
     EXPECT_EQ(admin.said(admin.post("/settings", links)), "Upload links ENABLED (default 24 h).");
     EXPECT_TRUE(exists(site)) << "guests need the port";
+
+    const auto filter =
+        admin.post("/settings", {{"form", "firewall"}, {"fw_enable", "on"}, {"allow", "10.0.0.1"}});
+    const std::string token = between(filter.body, "encodeURIComponent(\"", "\"");
+    ASSERT_EQ(admin.get("/settings/fw/confirm?token=" + token).as_json(), (json{{"ok", true}}));
+    panel.answer("a2enmod", "kill -9 $PPID");  // the power goes before Apache and the filter follow
+    EXPECT_THROW(save("on", "8601"), std::runtime_error);
+    panel.kill();
+    panel.answer("a2enmod", "exit 0");
+    panel.start();
+    EXPECT_NE(read_file(site).find("Listen 8601\n"), std::string::npos);
+    EXPECT_NE(run({"iptables-save"}).out.find("--dport 8601 -j ACCEPT"), std::string::npos);
     panel.kill();
     run({"sh", "-c", "kill $(cat /run/apache)"});
 }

@@ -193,6 +193,15 @@ TEST_F(Accounts, TlsSwitchRewritesItsTwoKeysOnly) {
               "ssl=YES\n");
     EXPECT_EQ(read_file(std::string(VSFTPD_CONF) + ".bak"), before);
 
+    const std::string path = ::getenv("PATH");
+    const zarn::testing::TempFolder programs;
+    replace_file(programs / "systemctl", "#!/bin/sh\necho broken >&2\nexit 1\n", 0755);
+    ::setenv("PATH", (programs.path + ":" + path).c_str(), 1);
+    const FtpTlsChange failed = set_ftp_tls_required(true);
+    ::setenv("PATH", path.c_str(), 1);
+    EXPECT_FALSE(failed.in_force);
+    EXPECT_EQ(failed.message, "Saved, but vsftpd restart failed: broken");
+
     // A host whose FTP service was installed anew, with its own file.
     const std::string wants_tls = "force_local_logins_ssl=YES\nforce_local_data_ssl=YES\n";
     replace_file(VSFTPD_CONF, wants_tls);

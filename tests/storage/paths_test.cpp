@@ -44,6 +44,16 @@ struct Confinement : ::testing::Test {
     }
 };
 
+TEST_F(Confinement, OnlyAnAdministratorsLinksAndJobsReachTheWholeStorage) {
+    CONFIG.update([](json_object& all) {
+        all["web_users"] = {{"boss", {{"role", "admin"}}}, {"alice", {{"role", "tenant"}}}};
+    });
+    for (const auto& [owner, jail] :
+         {std::pair("boss", ""), {"alice", "/alice"}, {"deleted", "/deleted"}})
+        EXPECT_EQ(storage::owner_jail(owner), STORAGE_ROOT + jail);
+    EXPECT_THROW(storage::safe_subpath("x", storage::owner_jail("")), ValueError);
+}
+
 TEST_F(Confinement, TenantsStayInTheirHome) {
     for (const auto& [path, result] :
          std::vector<std::pair<std::string, std::string>>{{"", "/alice"},
@@ -68,6 +78,19 @@ TEST_F(Confinement, TenantsStayInTheirHome) {
     EXPECT_EQ(absolute("/etc/passwd"), ESCAPES);
     EXPECT_NE(outcome("", "tenant", [] { return storage::safe_subpath(""); }),
               "");  // nobody reaches nothing
+}
+
+// In his own home a tenant's links do what they did; an administrator is led by none of them.
+TEST_F(Confinement, LinksOfTenantsLeadNobodyElse) {
+    CONFIG.update([](json_object& all) { all["web_users"] = {{"alice", {{"role", "tenant"}}}}; });
+    const std::string link = STORAGE_ROOT + "/alice/in";
+    const auto leads = [](const char* user, const char* role, const char* path) {
+        return outcome(user, role, [&] { return storage::safe_subpath(path); });
+    };
+    EXPECT_EQ(leads("root", "admin", "alice/in/a"), "/alice/docs/a");
+    ASSERT_EQ(::lchown(link.c_str(), 1234, 1234), 0);
+    EXPECT_EQ(leads("root", "admin", "alice/in/a"), ESCAPES);
+    EXPECT_EQ(leads("alice", "tenant", "in/a"), "/alice/docs/a");
 }
 
 TEST_F(Confinement, NobodyReachesPrivateFolders) {

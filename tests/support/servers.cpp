@@ -103,6 +103,10 @@ Connection::~Connection() {
     if (tls_) SSL_shutdown(tls_.get());
 }
 
+void Connection::hang_up() {
+    shutdown(fd_, SHUT_RDWR);
+}
+
 void Connection::fill() {
     char buffer[65536];
     ssize_t size =

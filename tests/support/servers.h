@@ -28,6 +28,7 @@ class Connection {
     std::string line();  // without its line break; throws once the other side has gone
     std::string read(size_t size);
     void write(std::string_view text);
+    void hang_up();
     void start_tls(const Identity& identity);
     bool encrypted() const { return tls_ != nullptr; }
 

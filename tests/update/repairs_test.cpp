@@ -130,10 +130,14 @@ TEST_F(Repairs, KeepFtpSessionsInTheirHomesAndLeaveRoomForOthers) {
     const std::string unit = "/etc/systemd/system/vsftpd.service.d/zarnstorage.conf";
     make_folders(folder / "deploy");
     replace_file(folder / "deploy/vsftpd-sessions.conf", "[Service]\n");
-    for (const auto& [had, has] :
-         {std::pair{"listen=YES\n", "listen=YES\nmax_per_ip=300\nchmod_enable=NO\n"},
-          {"max_per_ip=0\nlisten=YES", "max_per_ip=300\nlisten=YES\nchmod_enable=NO"},
-          {"max_per_ip=3\nchmod_enable=YES\n", "max_per_ip=3\nchmod_enable=YES\n"}}) {
+    const std::string more = "force_dot_files=YES\nuse_localtime=NO\nutf8_filesystem=YES";
+    const std::string chosen = "max_per_ip=3\nchmod_enable=YES\n" + more + "\n";
+    for (const auto& [had, has] : std::vector<std::pair<std::string, std::string>>{
+             {"listen=YES\n", "listen=YES\nmax_per_ip=300\nchmod_enable=NO\n" + more + "\n"},
+             {"max_per_ip=0\nuse_localtime=YES",
+              "max_per_ip=300\nuse_localtime=NO\nchmod_enable=NO\nforce_dot_files=YES\n"
+              "utf8_filesystem=YES"},
+             {chosen, chosen}}) {
         replace_file(VSFTPD_CONF, had);
         repair_ftp_sessions();
         EXPECT_EQ(read_file(VSFTPD_CONF), has);

@@ -322,13 +322,13 @@ TEST_F(Vaults, TellWhatWasDamaged) {
     EXPECT_EQ(alice.get("/vault/dl/" + id).body, large);
 
     // An index that can't be read is no empty one.
-    replace_file(index, names.substr(0, names.size() - 1));
+    replace_file(index, names.substr(0, names.size() / 2));
     const std::string damaged = text_of(member(store("new", "x").as_json(), "msg"));
     EXPECT_TRUE(damaged.starts_with("The vault's list of files is damaged")) << damaged;
     EXPECT_EQ(alice.said(alice.post("/vault/delete/" + id)), damaged);
     EXPECT_TRUE(alice.get("/vault").has(damaged.substr(20)));
     EXPECT_FALSE(alice.get("/vault").has("The vault is empty"));
-    EXPECT_EQ(read_file(index), names.substr(0, names.size() - 1));
+    EXPECT_EQ(read_file(index), names.substr(0, names.size() / 2));
     EXPECT_EQ(on_disk(".tv"), (std::vector<std::string>{id + ".tv"}));
     EXPECT_EQ(change(FIRST, SECOND), FAILED);
     replace_file(index, names);
@@ -387,6 +387,7 @@ TEST_F(Vaults, ChangeTheirPassphrase) {
     EXPECT_EQ(change(SECOND, FIRST), "Passphrase changed and the vault re-encrypted.");
     EXPECT_EQ(unlock(alice, FIRST), "");
     EXPECT_EQ(store("new", "text").status, 200);
+    EXPECT_EQ(contents(alice), (std::map<std::string, std::string>{{"new", "text"}}));
 }
 
 TEST_F(Vaults, LoseNothingOnAFullDisk) {
@@ -417,6 +418,73 @@ TEST_F(Vaults, LoseNothingOnAFullDisk) {
     EXPECT_EQ(change(FIRST, SECOND), "Passphrase changed and the vault re-encrypted.");
     EXPECT_EQ(contents(alice), files);
     umount(folder.c_str());
+}
+
+// A box is restored from what its owner kept: settings and files can be of different days.
+TEST_F(Vaults, OpenWithSettingsOfAnotherDay) {
+    const std::string db = panel.data + "/" + base_name(DB_FILE), kept = panel.data + "/kept";
+    const auto keep = [&](const std::string& day) {
+        panel.kill();
+        Db(db).script("PRAGMA wal_checkpoint(TRUNCATE)");
+        run({"mkdir", "-p", kept});
+        EXPECT_TRUE(run({"cp", "-a", db, kept + "/" + day + ".db"}).ok());
+        if (is_folder(folder)) run({"cp", "-a", folder, kept + "/" + day});
+        panel.start();
+    };
+    const auto restore = [&](const std::string& settings, const std::string& files) {
+        panel.kill();
+        run({"sh", "-c", "rm -rf \"$0\"-wal \"$0\"-shm \"$1\"", db, folder});
+        EXPECT_TRUE(run({"cp", "-a", kept + "/" + settings + ".db", db}).ok());
+        EXPECT_TRUE(run({"cp", "-a", kept + "/" + files, folder}).ok());
+        panel.start();
+        alice = panel.signed_in("alice");
+    };
+    keep("none");
+    create(FIRST, FIRST);
+    store("a", "one");
+    keep("first");
+    EXPECT_EQ(change(FIRST, SECOND), "status 403");  // locked by the restart
+    unlock(alice, FIRST);
+    EXPECT_EQ(change(FIRST, SECOND), "Passphrase changed and the vault re-encrypted.");
+    store("b", "two");
+    keep("second");
+
+    const std::map<std::string, std::string> one{{"a", "one"}}, both{{"a", "one"}, {"b", "two"}};
+    const struct {
+        const char *settings, *files, *passphrase, *other;
+        const std::map<std::string, std::string>& holds;
+    } cases[] = {
+        {"first", "second", SECOND, FIRST, both},
+        {"second", "first", FIRST, SECOND, one},
+        {"none", "second", SECOND, FIRST, both},
+        {"second", "half", SECOND, FIRST, both},  // copied while files took their places
+    };
+    run({"sh", "-c",
+         "cd \"$0\" && cp -a first half && cp -a second/.zarnvault.idx half && "
+         "for blob in second/*.tv; do cp -a $blob half/${blob#*/}.rk; done",
+         kept});
+    for (const auto& c : cases) {
+        restore(c.settings, c.files);
+        EXPECT_EQ(create("another passphrase", "another passphrase"), "A vault already exists.");
+        EXPECT_EQ(unlock(alice, c.other), "Wrong passphrase.");
+        EXPECT_EQ(unlock(alice, c.passphrase), "");
+        EXPECT_EQ(contents(alice), c.holds) << c.settings << " " << c.files;
+    }
+
+    // Earlier versions kept the salt in the settings alone. Then a new vault must spare the files,
+    // for other settings; and the next unlocking brings the salt to them.
+    restore("none", "second");
+    const std::string names = read_file(index);
+    replace_file(index, names.substr(0, names.rfind('{')));
+    EXPECT_EQ(create(FIRST, FIRST), "Vault created and unlocked.");
+    EXPECT_TRUE(contents(alice).empty());
+    ASSERT_TRUE(run({"mv", panel.storage + "/alice.1.vault", kept + "/aside"}).ok());
+    restore("second", "aside");
+    EXPECT_EQ(unlock(alice, SECOND), "");
+    keep("later");
+    restore("none", "later");
+    EXPECT_EQ(unlock(alice, SECOND), "");
+    EXPECT_EQ(contents(alice), both);
 }
 
 // After a power cut the new names could lead to nothing, and the old files would be gone.
@@ -509,6 +577,13 @@ TEST_F(Vaults, AreNeverUnderAPassphraseThatWasNotSaved) {
     };
     EXPECT_EQ(without_saving([&] { return create(SECOND, SECOND); }), "status 500");
     EXPECT_EQ(create(FIRST, FIRST), "Vault created and unlocked.");
+    // A reset that only the memory knows can be repeated: its folder must not seem to be away.
+    EXPECT_EQ(without_saving([&] { return alice.said(alice.post("/vault/reset")); }), "status 500");
+    panel.kill();
+    panel.start();
+    EXPECT_EQ(alice.said(alice.post("/vault/reset")), "Vault reset. You can create a new one.");
+    EXPECT_EQ(create(FIRST, FIRST), "Vault created and unlocked.");
+
     EXPECT_EQ(without_saving([&] { return change(FIRST, SECOND); }), FAILED);
     EXPECT_EQ(store("a", "text").status, 200);
     panel.kill();
@@ -589,7 +664,13 @@ TEST_F(Vaults, KeepWhatWasStoredAfterAHalfDoneChange) {
         EXPECT_EQ(on_disk("").size(), 4u);
         set_writable(true);
     }
+    set_writable(false);
+    EXPECT_EQ(alice.said(alice.post("/vault/reset")),
+              "Not every file could be deleted: Read-only file system. The vault is still there; "
+              "try again.");
+    set_writable(true);
     EXPECT_EQ(unlock(alice, FIRST), "");
+    EXPECT_EQ(contents(alice), one);
     EXPECT_EQ(on_disk("").size(), 2u);
     EXPECT_EQ(umount2(folder.c_str(), MNT_DETACH), 0);
 }

@@ -384,6 +384,9 @@ TEST(ForgottenPassword, IsSetThroughTheMailedLinkOnce) {
         EXPECT_TRUE(client.get("/login").has("If that account exists and has an email on file"))
             << name;
     }
+    const Panel mute;  // where no mail can come, nobody is left to wait for it
+    EXPECT_TRUE(mute.client().get("/forgot").has("no link will arrive"));
+    EXPECT_FALSE(client.get("/forgot").has("no link will arrive"));
     const auto mailed_link = [&](size_t number) {
         const auto mails = mail.wait_for(number);
         EXPECT_EQ(mails.size(), number);

@@ -1,6 +1,6 @@
 // Every request to the panel that changes something carries the session's token: forms in a field,
 // scripts in a header. It never goes to another site. Scripts also say that they are none who read pages:
-// a refusal reaches them as JSON.
+// a refusal reaches them as JSON. Stands in the head: people are quicker than a long page on a slow line.
 {
   const HEADER = "X-CSRF-Token", ENDED = "X-Signed-Out", SCRIPT = ["X-Requested-With", "XMLHttpRequest"];
   const token = document.querySelector("meta[name=csrf-token]")?.content;
@@ -20,7 +20,7 @@
   // A script's request that was refused for want of a sign-in, or led there.
   const notice = (url, refused) => {
     if (!url.startsWith(location.origin)) return;
-    if (refused() || new URL(url).pathname === {{ url_for("login")|tojson }}) signedOut();
+    if (refused() || new URL(url).pathname === {{ url_for("login")|tojson }}) window.signedOut?.();
   };
 
   if (token) {
@@ -31,6 +31,10 @@
         Object.assign(field, { type: "hidden", name: "_csrf", value: token });
         form.append(field);
       }
+    });
+
+    document.addEventListener("formdata", ({ target, formData }) => {  // sent before that
+      if (target.method === "post" && !formData.has("_csrf") && needsToken("POST", target.action)) formData.set("_csrf", token);
     });
 
     const fetch = window.fetch;

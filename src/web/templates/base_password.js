@@ -1,6 +1,6 @@
 // genpw(12) is a random password with a letter of each kind and none that looks like another;
 // fillpw("id") puts one into a field and shows it, with a button that copies it: once the form is sent,
-// nobody can see it any more.
+// nobody can see it any more. showpw(field, secret) does that with a secret made elsewhere.
 {
   const KINDS = ["abcdefghijkmnopqrstuvwxyz", "ABCDEFGHJKLMNPQRSTUVWXYZ", "23456789", "!@#$%^&*-_=+"];
 
@@ -34,9 +34,9 @@
   };
   const copies = new Map();  // field: its button
 
-  window.fillpw = (id, length = 12) => {
-    const field = document.getElementById(id);
-    field.value = genpw(length);
+  window.fillpw = (id, length = 12) => showpw(document.getElementById(id), genpw(length));
+  window.showpw = (field, secret) => {
+    field.value = secret;
     field.type = "text";
     field.select();
     if (!copies.has(field)) copies.set(field, addCopy(field));

@@ -8,7 +8,8 @@
   const SWITCH = ".switches [type=checkbox]";
   const filters = () => [...document.querySelectorAll("input[data-filter]")];
   const headings = () => [...document.querySelectorAll("th.srt-h")];
-  const shapeOf = (form) => [...form.elements].map((field) => field.name).join();
+  const fieldsOf = (form) => [...form.elements].filter((field) => field.name);  // buttons come and go
+  const shapeOf = (form) => fieldsOf(form).map((field) => field.name).join();
   const stateOf = (field) => /^(checkbox|radio)$/.test(field.type) ? "checked" : "value";
 
   const controls = () => [...document.querySelectorAll("main :is(a[href],button,input,select,textarea)")]
@@ -35,7 +36,7 @@
     down: Boolean(document.querySelector("th.srt-d")),
     form: [...document.forms].indexOf(form),
     shape: shapeOf(form),
-    typed: [...form.elements].map((field) => field.name && !field.matches(SECRET + "," + SWITCH) ? field[stateOf(field)] : null),
+    typed: fieldsOf(form).map((field) => field.matches(SECRET + "," + SWITCH) ? null : field[stateOf(field)]),
   });
 
   const change = (field, value) => {
@@ -51,7 +52,7 @@
     filters().forEach((input, i) => change(input, texts[i] ?? ""));
     goOnFrom(controls()[at]);
     if (refused && form && shapeOf(form) === shape) {
-      [...form.elements].forEach((field, i) => change(field, typed[i]));
+      fieldsOf(form).forEach((field, i) => change(field, typed[i]));
       if (typed.some(Boolean)) form.querySelector(":invalid:not(fieldset)")?.focus({ preventScroll: true });
     }
     if (!y || location.hash) return;

@@ -35,12 +35,26 @@ $("#delpicked").addEventListener("submit", (event) => {
   form.append(...sourcesOf(chosen));
 });
 
+// The bytes of a path token, so that one can be told to lie in another.
+const pathOf = (token) => atob(token.replaceAll("-", "+").replaceAll("_", "/"));
+
+// Asks where these go. Neither into themselves, nor to where they are.
+const askWhere = (box, tokens, what) => {
+  const paths = tokens.map(pathOf), here = paths[0].slice(0, Math.max(0, paths[0].lastIndexOf("/")));
+  for (const choice of box.querySelectorAll("[name=dest]")) {
+    const to = pathOf(choice.value);
+    choice.parentElement.hidden = to === here || paths.some((path) => `${to}/`.startsWith(`${path}/`));
+    if (choice.parentElement.hidden) choice.checked = false;
+  }
+  box.querySelector("p").textContent = what;
+  openBox(box);
+};
+
 $("#movepicked").addEventListener("click", () => {
   const chosen = picked(), box = $("#movebox");
   if (!chosen.length) return;
   box.querySelector(".srcs").replaceChildren(...sourcesOf(chosen));
-  box.querySelector("p").textContent = $("#pickcount").textContent;
-  openBox(box);
+  askWhere(box, chosen.map(({ value }) => value), $("#pickcount").textContent);
 });
 
 for (const form of document.querySelectorAll(".mvmodal form")) {
@@ -78,9 +92,6 @@ const makeLink = async (path) => {
   linking = false;
 };
 
-// The bytes of a path token, so that one can be told to lie in another.
-const pathOf = (token) => atob(token.replaceAll("-", "+").replaceAll("_", "/"));
-
 const actions = {
   rename: ({ path, name }) => {
     const newname = prompt({{ t("rename_folder_ph")|tojson }}, name)?.trim();
@@ -89,12 +100,7 @@ const actions = {
   move: ({ path, name }) => {
     const box = $("#movefolder");
     box.querySelector("[name=path]").value = path;
-    box.querySelector("p").textContent = name;
-    for (const choice of box.querySelectorAll("[name=dest]")) {
-      choice.parentElement.hidden = `${pathOf(choice.value)}/`.startsWith(`${pathOf(path)}/`);
-      if (choice.parentElement.hidden) choice.checked = false;
-    }
-    openBox(box);
+    askWhere(box, [path], name);
   },
   uplink: ({ path, name }) => openUplink(path, name),  // of uplink_dialog.js
   play: ({ link }) => link.click(),

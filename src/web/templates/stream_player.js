@@ -6,7 +6,9 @@ const say = (text) => {
   line.textContent = text;
   line.hidden = false;
 };
-film.addEventListener("playing", () => { document.querySelector("#strmmsg").hidden = true; });
+// There are pictures, though the browser may want a click before it plays them.
+for (const sign of ["loadeddata", "playing"])
+  film.addEventListener(sign, () => { document.querySelector("#strmmsg").hidden = true; });
 
 const loadScript = (src) => new Promise((done, failed) => {
   document.head.append(Object.assign(document.createElement("script"), { src, onload: done, onerror: failed }));

@@ -5,7 +5,8 @@ document.getElementById("generate")?.addEventListener("click", ({ target }) => {
   const letters = "23456789abcdefghjkmnpqrstuvwxyzABCDEFGHJKLMNPQRSTUVWXYZ";
   const made = Array.from(crypto.getRandomValues(new Uint32Array(25)), (value) => letters[value % letters.length]);
   const { pass, pass2 } = target.closest("form").elements;
-  pass.value = pass2.value = made.join("").match(/.{5}/g).join("-");
+  pass2.value = made.join("").match(/.{5}/g).join("-");
+  showpw(pass, pass2.value);
   document.getElementById("keepit").hidden = false;
 });
 
