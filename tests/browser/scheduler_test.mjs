@@ -1,7 +1,7 @@
 // A tenant pastes a script, has it run, and finds what it made and said.
 import assert from "node:assert/strict";
 import { mkdirSync, readFileSync } from "node:fs";
-import { panelTest, user } from "./panel.mjs";
+import { decline, panelTest, user } from "./panel.mjs";
 
 panelTest("from a pasted script to its files", { scheduler_enabled: true, web_users: { acme: user("acme") } }, async (panel) => {
   mkdirSync(`${panel.storage}/acme/reports`, { recursive: true });
@@ -42,6 +42,7 @@ panelTest("from a pasted script to its files", { scheduler_enabled: true, web_us
   await panel.picture(page, "scheduler-log");
   await page.goto("/scheduler");
   await panel.picture(page, "scheduler");
+  await decline(page, ".tools >> text=Delete");
   page.on("dialog", (dialog) => dialog.accept());
   await page.click(".tools >> text=Delete");
   await page.waitForSelector("text=Job deleted.");
