@@ -26,6 +26,7 @@
 #include "routes.h"
 #include "scheduler/loop.h"
 #include "scheduler/sandbox.h"
+#include "storage/datastores.h"
 #include "storage/ftp_accounts.h"
 #include "storage/ftp_sessions.h"
 #include "storage/quota.h"
@@ -60,6 +61,7 @@ const std::vector<BootStep>& boot_steps() {
         {"network hardening", host::apply_net_hardening, true},
         {"unconfirmed network change", host::net_restore_on_boot, true},
         {"datastores", host::reconcile_datastores_boot, true},
+        {"disk watch", storage::start_disk_watch},
         {"unfinished FTP homes", storage::finish_homes, true},
         {"FTP encryption", accounts::apply_ftp_tls_at_boot, true},
         {"left-over copies", remove_cut_copies, true},

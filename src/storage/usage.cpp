@@ -12,6 +12,7 @@
 #include "core/constants.h"
 #include "platform/clock.h"
 #include "platform/files.h"
+#include "platform/silent_disks.h"
 #include "platform/tree.h"
 #include "storage/vault_names.h"
 
@@ -40,6 +41,7 @@ struct Known {
 struct Table {
     std::mutex lock;
     std::condition_variable counted;
+    int round = 0;  // another one when a disk falls silent: who counts since before may be stuck
     std::map<std::string, Known> folders;  // by real path
 
     template <class Each>
@@ -81,14 +83,16 @@ uint64_t copies_in(const std::string& folder) {
     return copies_size(name.substr(0, name.rfind(VAULT_SUFFIX)));
 }
 
-// Goes through one folder that nobody else is in. The lock is open meanwhile.
-void count(Table& table, std::unique_lock<std::mutex>& lock, const std::string& folder) {
+// Goes through one folder that nobody else is in. The lock is open meanwhile. False when another round
+// has begun.
+bool count(Table& table, std::unique_lock<std::mutex>& lock, const std::string& folder) {
     std::vector<std::string> folders = {folder};
     std::vector<Known*> known = {&table.folders[folder]};
     table.each_below(folder, [&](auto& item) {
         folders.push_back(item.first);
         known.push_back(&item.second);
     });
+    const int round = table.round;
     std::vector<TreeSize> before;
     for (Known* each : known) {
         each->counting++;  // which also keeps it in the table
@@ -107,9 +111,11 @@ void count(Table& table, std::unique_lock<std::mutex>& lock, const std::string& 
     }
     const double took = steady_now() - started;
     lock.lock();
+    if (round != table.round) return false;  // `known` may be gone
     for (size_t i = 0; i < known.size(); i++) {
         known[i]->counting--;
-        if (error || known[i]->started > started) continue;
+        // What was found on a silent disk earlier is still the best answer.
+        if (error || known[i]->started > started || is_on_silent_disk(folders[i])) continue;
         known[i]->found = found[i];
         known[i]->started = started;
         known[i]->took = took * double(found[i].files + 1) / double(found[0].files + 1);
@@ -118,6 +124,7 @@ void count(Table& table, std::unique_lock<std::mutex>& lock, const std::string& 
     }
     table.counted.notify_all();
     if (error) std::rethrow_exception(error);
+    return true;
 }
 
 // Returns when nothing that is known of these folders is older. Outer folders come first in them.
@@ -134,7 +141,7 @@ void count_all(std::vector<std::string> folders, double oldest) {
                 others.push_back(folder);
                 continue;
             }
-            count(table, lock, folder);
+            if (!count(table, lock, folder)) others.push_back(folder);
             counted = true;
         }
         folders = std::move(others);
@@ -272,6 +279,14 @@ void count_moved(const std::string& from, const std::string& to) {
             if (const auto known = table.folders.find(at); known != table.folders.end())
                 known->second.changed = changed;
     }
+}
+
+void leave_counts_behind() {
+    Table& table = storage::table();
+    std::lock_guard lock(table.lock);
+    table.round++;
+    for (auto& [folder, known] : table.folders) known.counting = 0;
+    table.counted.notify_all();
 }
 
 // --- What is on its way ---
