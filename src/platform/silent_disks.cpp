@@ -84,11 +84,11 @@ bool look_at_disks(const std::vector<std::string>& points) {
     for (const std::string& point : points) {
         auto& disk = disks().all[point];
         if (!disk) disk = std::make_shared<Disk>();
-        if (!disk->waiting) disk->waiting = steady_now();
-        if (*disk->waiting < steady_now() - PATIENCE) silent.push_back(point);
+        if (disk->waiting && *disk->waiting < steady_now() - PATIENCE) silent.push_back(point);
         if (disk->asked) continue;
-        disk->asked = true;
         start_thread("disk-look", [point, disk] { look_at(point, *disk); });
+        disk->asked = true;
+        if (!disk->waiting) disk->waiting = steady_now();
     }
     for (const std::string& point : silent)
         if (std::ranges::find(disks().silent, point) == disks().silent.end())

@@ -70,23 +70,23 @@ TEST_F(SilentDisks, StopNobodyElse) {
     const auto visit = [&] {
         pages.push_back(std::async(std::launch::async, [] {
             const Owners owners;
-            std::string shown = format("%d ", usage_of(at("alice"), Age::now).bytes);
+            std::string shown = format("%d ", usage_of(STORAGE_ROOT, Age::now).bytes);
             for (const json& folder : list_folders(owners, STORAGE_ROOT))
                 shown +=
                     text_of(member(folder, "name")) + "=" + text_of(member(folder, "size")) + " ";
             return shown + join(missing_disks(), " ");
         }));
-        return pages.back().wait_for(std::chrono::seconds(5)) == std::future_status::ready;
     };
-    // The one who found out is stuck in there, and others wait for what he counts.
-    pages.push_back(std::async(
-        std::launch::async, [] { return std::to_string(usage_of(STORAGE_ROOT, Age::now).bytes); }));
+    visit();  // the one who finds out
+    visit();  // and one who waits for what he counts
     watch_for(20);
     EXPECT_FALSE(is_on_silent_disk(at("bob"))) << "a drive may need that long to wake up";
     watch_for(15);
-    ASSERT_TRUE(visit());
-    EXPECT_EQ(pages.back().get(), "5 alice=5 B bob=— " + at("bob"));
-    pages.pop_back();
+    visit();
+    for (auto& page : pages) {
+        ASSERT_EQ(page.wait_for(std::chrono::seconds(5)), std::future_status::ready);
+        EXPECT_EQ(page.get(), "5 alice=5 B bob=— " + at("bob"));
+    }
     EXPECT_EQ(usage_of(at("bob"), Age::now).bytes, 7u) << "as far as anybody knows";
     EXPECT_TRUE(is_away(at("bob")));
     EXPECT_THROW(require_disk(at("bob/new")), OsError);
