@@ -45,7 +45,7 @@ Listen {port}
     RequestHeader set X-Forwarded-Proto "https"
     RequestHeader set X-Forwarded-Port "{port}"
     ProxyPreserveHost On
-    ProxyPass        /dl/ http://127.0.0.1:{panel}/dl/ ping=60 timeout=1800
+    ProxyPass        /dl/ http://127.0.0.1:{panel}/dl/ ping=60 timeout=1800 iobuffersize=65536 receivebuffersize=262144
     ProxyPassReverse /dl/ http://127.0.0.1:{panel}/dl/
     ProxyPass        /up/ http://127.0.0.1:{panel}/up/ ping=60 timeout=1800
     ProxyPassReverse /up/ http://127.0.0.1:{panel}/up/

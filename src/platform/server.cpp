@@ -33,6 +33,8 @@ using Refusal = beast::http::error;
 constexpr size_t MOST_HEAD = 64 << 10;    // request line and headers; links carry long tokens
 constexpr size_t IDLE_BUFFER = 4 << 10;   // what a sleeping connection keeps
 constexpr size_t SHORT_REST = 256 << 10;  // of a body: worth reading to keep the connection
+constexpr uint64_t PACKET = 64 << 10;     // no packet is larger
+constexpr int UNSENT = 512 << 10;         // of a slow download, held in memory meanwhile
 constexpr int LINGER = 30;                // seconds of silence that end a refused body
 // Handlers render pages and read databases here. Pages that are never touched cost nothing, and
 // below 2 MiB the kernel can't back a stack with one huge page.
@@ -365,9 +367,13 @@ class Connection {
         if (auto* text = std::get_if<std::string>(&response.body)) {
             send_all({head_of(response, text->size()), bare ? "" : std::string_view(*text)});
         } else if (auto* slice = std::get_if<FileSlice>(&response.body)) {
-            bool filled = !bare && slice->length;
+            const bool filled = !bare && slice->length;
+            // Where many packets leave, all of them are full; the rest goes at once when it ends.
+            const bool many = filled && slice->length > PACKET;
+            if (many) cork(true);
             if (send_all({head_of(response, slice->length)}, filled ? MSG_MORE : 0) && filled)
                 send_slice(*slice);
+            if (many) cork(false);
         } else {
             auto& stream = std::get<Stream>(response.body);
             if (bare)
@@ -377,6 +383,8 @@ class Connection {
         }
         return response.status;
     }
+
+    void cork(int on) { setsockopt(socket_.get(), IPPROTO_TCP, TCP_CORK, &on, sizeof on); }
 
     void send_slice(const FileSlice& slice) {
         off_t offset = off_t(slice.offset);
@@ -498,6 +506,7 @@ void serve(const ServerOptions& options) {
             set_silence(socket.get(), options.silence);
             int on = 1;
             setsockopt(socket.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+            setsockopt(socket.get(), IPPROTO_TCP, TCP_NOTSENT_LOWAT, &UNSENT, sizeof UNSENT);
             auto connection =
                 std::make_unique<Connection>(std::move(socket), address_of(peer), options);
             error = pthread_create(&thread, &attributes, run_connection, connection.get());

@@ -9,6 +9,7 @@
 #include <atomic>
 #include <thread>
 
+#include "platform/clock.h"
 #include "platform/errors.h"
 #include "platform/text.h"
 
@@ -320,6 +321,18 @@ TEST(Server, SendsPartsOfHugeFiles) {
     reply = talk("HEAD /huge HTTP/1.1\r\nHost: box\r\nConnection: close\r\n\r\n");
     EXPECT_NE(reply.find("Content-Length: 5368709120\r\n"), reply.npos);
     EXPECT_EQ(body(reply), "");
+}
+
+// The kernel would keep a packet that isn't full for a fifth of a second.
+TEST(Server, HoldsBackNoEndOfAFile) {
+    Client client;
+    const double began = steady_now();
+    for (int i = 0; i < 20; i++) {
+        client.send(
+            format("GET /huge HTTP/1.1\r\nHost: box\r\nRange: bytes=%d-\r\n\r\n", HUGE - 100000));
+        EXPECT_TRUE(client.read("end").ends_with("end"));
+    }
+    EXPECT_LT(steady_now() - began, 3);
 }
 
 TEST(Server, BelievesTheLastValueOfItsProxy) {
