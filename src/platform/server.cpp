@@ -1,6 +1,7 @@
 #include "platform/server.h"
 
 #include <arpa/inet.h>
+#include <grp.h>
 #include <netdb.h>
 #include <netinet/tcp.h>
 #include <poll.h>
@@ -8,7 +9,9 @@
 #include <signal.h>
 #include <sys/sendfile.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/uio.h>
+#include <sys/un.h>
 
 #include <algorithm>
 #include <boost/beast/http/basic_parser.hpp>
@@ -34,7 +37,6 @@ constexpr size_t MOST_HEAD = 64 << 10;    // request line and headers; links car
 constexpr size_t IDLE_BUFFER = 4 << 10;   // what a sleeping connection keeps
 constexpr size_t SHORT_REST = 256 << 10;  // of a body: worth reading to keep the connection
 constexpr uint64_t PACKET = 64 << 10;     // no packet is larger
-constexpr int UNSENT = 512 << 10;         // of a slow download, held in memory meanwhile
 constexpr int LINGER = 30;                // seconds of silence that end a refused body
 // Handlers render pages and read databases here. Pages that are never touched cost nothing, and
 // below 2 MiB the kernel can't back a stack with one huge page.
@@ -131,6 +133,7 @@ bool is_host(std::string_view host) {
 }
 
 std::string address_of(const sockaddr_storage& socket) {
+    if (socket.ss_family == AF_UNIX) return "127.0.0.1";
     char text[INET6_ADDRSTRLEN] = "";
     if (socket.ss_family == AF_INET) {
         auto& address = reinterpret_cast<const sockaddr_in&>(socket);
@@ -476,6 +479,24 @@ Fd listen_on(const std::string& host, int port) {
     return socket;
 }
 
+// Nobody but root can connect before the file belongs to the web server's group.
+Fd listen_at(const std::string& path) {
+    sockaddr_un address{};
+    address.sun_family = AF_UNIX;
+    if (path.size() >= sizeof address.sun_path) throw OsError(ENAMETOOLONG, path);
+    path.copy(address.sun_path, path.size());
+    unlink(path.c_str());  // of the last run
+    Fd socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    if (!socket || bind(socket.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) ||
+        chmod(path.c_str(), 0600))
+        throw_errno(path);
+    const group* proxy = getgrnam("www-data");
+    if (proxy && (chown(path.c_str(), uid_t(-1), proxy->gr_gid) || chmod(path.c_str(), 0660)))
+        throw_errno(path);
+    if (listen(socket.get(), SOMAXCONN)) throw_errno(path);
+    return socket;
+}
+
 void* run_connection(void* argument) {
     std::unique_ptr<Connection> connection(static_cast<Connection*>(argument));
     pthread_setname_np(pthread_self(), "http");
@@ -487,11 +508,7 @@ void* run_connection(void* argument) {
     return nullptr;
 }
 
-}  // namespace
-
-void serve(const ServerOptions& options) {
-    signal(SIGPIPE, SIG_IGN);  // sendfile() to a client that has gone
-    Fd listener = listen_on(options.host, options.port);
+[[noreturn]] void take_connections(const Fd& listener, const ServerOptions& options) {
     pthread_attr_t attributes;
     pthread_attr_init(&attributes);
     pthread_attr_setstacksize(&attributes, STACK);
@@ -506,7 +523,6 @@ void serve(const ServerOptions& options) {
             set_silence(socket.get(), options.silence);
             int on = 1;
             setsockopt(socket.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-            setsockopt(socket.get(), IPPROTO_TCP, TCP_NOTSENT_LOWAT, &UNSENT, sizeof UNSENT);
             auto connection =
                 std::make_unique<Connection>(std::move(socket), address_of(peer), options);
             error = pthread_create(&thread, &attributes, run_connection, connection.get());
@@ -517,6 +533,18 @@ void serve(const ServerOptions& options) {
         // Out of descriptors or threads: some will be free again.
         std::this_thread::sleep_for(std::chrono::milliseconds(200));
     }
+}
+
+}  // namespace
+
+void serve(const ServerOptions& options) {
+    signal(SIGPIPE, SIG_IGN);  // sendfile() to a client that has gone
+    const Fd port = listen_on(options.host, options.port);
+    if (!options.socket.empty())
+        std::thread([&options, socket = listen_at(options.socket)] {
+            take_connections(socket, options);
+        }).detach();
+    take_connections(port, options);
 }
 
 }  // namespace zarn
