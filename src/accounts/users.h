@@ -30,8 +30,7 @@ std::vector<std::string> tenant_names();
 json_object& users_in(json_object& settings);
 json_object* record_in(json_object& settings, std::string_view name);  // null without one
 
-// Changes one record in place and saves the settings. False, with nothing changed, when the user is
-// gone meanwhile.
+// Changes one record and saves it, or leaves it as it was. False when the user is gone meanwhile.
 bool change_user(std::string_view name, const std::function<void(json_object& record)>& change);
 
 // New hash, next session epoch: every other session of the user ends at its next request, the one

@@ -46,7 +46,7 @@ struct Tenants : ::testing::Test {
 };
 
 TEST_F(Tenants, AreRefusedWhereTheyWouldTakeWhatExists) {
-    for (const char* folder : {"taken", "bob.vault", "datastore1"}) make_folders(at(folder));
+    for (const char* folder : {"taken/data", "bob.vault", "datastore1"}) make_folders(at(folder));
     for (const auto& [name, quota, text] : std::vector<std::array<std::string, 3>>{
              {"Upper", "1",
               "Invalid tenant name. Use lowercase letters, digits, _ and - (start with a letter)."},
@@ -80,11 +80,55 @@ TEST_F(Tenants, AreMadeOnceThereIsRoomForTheirSettings) {
     const auto refused = admin.post("/tenants/add", form);
     EXPECT_EQ(refused.status, 507);
     EXPECT_TRUE(refused.has("The disk is full"));
-    EXPECT_FALSE(exists(at("eve")));
     remove_file(full);
     EXPECT_TRUE(admin.said(admin.post("/tenants/add", form)).starts_with("Tenant 'eve' created."));
     panel.kill();
     run({"umount", "-l", panel.data});
+}
+
+// Whoever reads that it failed goes on with what was, and so does the next start.
+TEST_F(Tenants, StayAsTheyWereWhenAChangeCantBeSaved) {
+    add("acme");
+    Client tenant = panel.signed_in("acme");
+    const Values language{{"form", "logging"}, {"logging_enable", "on"}};
+    EXPECT_EQ(admin.post("/settings", language).status, 302);
+    const std::string before = dump_json(panel.settings());
+    run({"mount", "--bind", panel.data, panel.data});
+    run({"mount", "-o", "remount,ro,bind", panel.data});
+    const std::string password = Panel::password_of("acme");
+    for (const auto& [path, form] : std::vector<std::pair<const char*, Values>>{
+             {"/settings", {{"form", "email"}, {"email", "new@b.example"}}},
+             {"/settings",
+              {{"form", "password"}, {"current", password}, {"new1", "New-one-1"}, {"new2", "New-one-1"}}},
+             {"/vault/create", {{"pass", "twelve letters"}, {"pass2", "twelve letters"}}}})
+        EXPECT_EQ(tenant.post(path, form).status, 500) << path;
+    for (const auto& [path, form] : std::vector<std::pair<const char*, Values>>{
+             {"/tenants/edit/acme", {{"email", "new@b.example"}, {"quota_gb", "7"}}},
+             {"/tenants/add",
+              {{"username", "eve"}, {"password", "Long-enough-1"}, {"email", "e@b.example"}}},
+             {"/tenants/delete", {{"username", "acme"}, {"purge", "0"}}}})
+        EXPECT_EQ(admin.post(path, form).status, 500) << path;
+    run({"umount", "-l", panel.data});
+    EXPECT_EQ(admin.post("/settings", language).status, 302);  // saves all that the panel believes
+    EXPECT_EQ(dump_json(panel.settings()), before);
+    EXPECT_EQ(tenant.get("/").status, 200);
+}
+
+// The folder is there, and its tenant isn't yet.
+TEST_F(Tenants, AreMadeWhereAPowerCutLeftAnEmptyFolder) {
+    make_folders(at("eve"));
+    run({"chmod", "700", at("eve")});
+    EXPECT_EQ(add("eve"), "Tenant 'eve' created. A welcome email was sent.");
+    EXPECT_EQ(trim(run({"stat", "-c", "%U %a", at("eve")}).out), "root 755");
+
+    admin.post("/users/add", {{"username", "nas"},
+                              {"password", "Long-enough-1"},
+                              {"folder_select", "__new__"},
+                              {"new_folder", "nas"}});
+    EXPECT_EQ(add("nas"),
+              "'nas' collides with an existing folder or account in /storage. Pick another name.");
+    run({"userdel", "nas"});
+    remove_file(USERLIST_FILE);
 }
 
 TEST_F(Tenants, StoreNothingBesideAMissingDisk) {
