@@ -36,6 +36,12 @@ ResetTokens& reset_tokens() {
 
 }  // namespace
 
+int64_t first_epoch() {
+    int64_t number = 0;
+    for (const unsigned char byte : random_bytes(6)) number = number << 8 | byte;
+    return number;
+}
+
 json_object& users_in(json_object& settings) {
     json& users = settings["web_users"];
     if (!users.is_object()) users = json_object();

@@ -6,7 +6,7 @@
 //   vault_prev, created, id
 //
 // `id` tells a tenant from everybody else who had his name or will have it. Those from before there
-// were any have none.
+// were any have none. His home is marked with it, see admin/tenant_marks.h.
 #pragma once
 
 #include <functional>
@@ -25,6 +25,9 @@ bool is_web_user(std::string_view name);
 bool is_tenant(std::string_view name);
 bool is_admin();  // the signed-in user is an administrator; false when nobody is signed in
 std::vector<std::string> tenant_names();
+
+// Of the first session of a new user. Former ones of his name never counted up to it.
+int64_t first_epoch();
 
 // The same inside CONFIG.update(), for what changes together with other settings.
 json_object& users_in(json_object& settings);

@@ -1,6 +1,5 @@
 #include "admin/tenants.h"
 
-
 #include <algorithm>
 
 #include "accounts/links.h"
@@ -9,6 +8,7 @@
 #include "accounts/users.h"
 #include "accounts/validate.h"
 #include "admin/tenant_deletion.h"
+#include "admin/tenant_marks.h"
 #include "core/constants.h"
 #include "core/show.h"
 #include "core/texts.h"
@@ -119,12 +119,6 @@ std::optional<std::string> problem_with(const NewTenant& tenant) {
     return {};
 }
 
-int64_t random_epoch() {
-    int64_t number = 0;
-    for (const unsigned char byte : random_bytes(6)) number = number << 8 | byte;
-    return number;
-}
-
 // False when somebody else has just taken the name.
 bool store_tenant(const NewTenant& tenant) {
     const std::string hash = accounts::generate_password_hash(tenant.password);
@@ -138,7 +132,7 @@ bool store_tenant(const NewTenant& tenant) {
                               {"role", "tenant"},
                               {"email", tenant.email},
                               {"quota_gb", *tenant.quota},
-                              {"sess_epoch", random_epoch()},
+                              {"sess_epoch", accounts::first_epoch()},
                               {"id", random_token(12)},
                               {"created", int64_t(now())}};
         return true;
@@ -224,6 +218,7 @@ Response tenant_add() {
     storage::ensure_tenant_group(tenant.name);
     if (!store_tenant(tenant))
         return to_list("A web user named '" + tenant.name + "' already exists.");
+    mark_home(tenant.name);
     return to_list("Tenant '" + tenant.name + "' created." + welcome(tenant), "ok");
 }
 
@@ -236,6 +231,7 @@ Response tenant_delete() {
     if (!result.refusal.empty())
         return to_list("Tenant '" + name +
                        "' was not deleted, its data is still there: " + result.refusal);
+    unmark_home(name);
     const std::string jobs =
         result.jobs ? format(" %d scheduled job(s) removed.", result.jobs) : "";
     if (!purge)

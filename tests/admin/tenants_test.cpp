@@ -99,7 +99,10 @@ TEST_F(Tenants, StayAsTheyWereWhenAChangeCantBeSaved) {
     for (const auto& [path, form] : std::vector<std::pair<const char*, Values>>{
              {"/settings", {{"form", "email"}, {"email", "new@b.example"}}},
              {"/settings",
-              {{"form", "password"}, {"current", password}, {"new1", "New-one-1"}, {"new2", "New-one-1"}}},
+              {{"form", "password"},
+               {"current", password},
+               {"new1", "New-one-1"},
+               {"new2", "New-one-1"}}},
              {"/vault/create", {{"pass", "twelve letters"}, {"pass2", "twelve letters"}}}})
         EXPECT_EQ(tenant.post(path, form).status, 500) << path;
     for (const auto& [path, form] : std::vector<std::pair<const char*, Values>>{
@@ -204,6 +207,55 @@ TEST_F(Tenants, FindTheirVaultThoughTheSettingsAreLost) {
     Client acme = panel.signed_in("acme");
     EXPECT_EQ(acme.said(acme.post("/vault/unlock", words)), "");
     EXPECT_TRUE(acme.get("/vault").has("/vault/lock"));
+}
+
+// An older copy of the settings comes back, and people's data is today's.
+TEST_F(Tenants, ArePeopleOfTodayWithTheSettingsOfYesterday) {
+    add("acme");
+    add("same");
+    Client former = panel.signed_in("acme");
+    Db(panel.data + "/app.db").script("INSERT INTO jobs(id, owner) VALUES('former', 'acme')");
+    panel.kill();
+    run({"cp", "-a", panel.data, panel.data + ".old"});
+    panel.start();
+    add("kept");
+    erase("kept", "0");
+    erase("acme", "1");
+    ::sleep(1);  // the records tell by whole seconds who is newer
+    add("acme");
+    add("eve");
+    Client next = panel.signed_in("acme");
+    replace_file(at("acme/secret"), "the next one's");
+    const Values words{{"pass", "twelve letters"}, {"pass2", "twelve letters"}};
+    next.post("/vault/create", words);
+
+    panel.kill();
+    run({"rm", "-r", panel.data});
+    run({"mv", panel.data + ".old", panel.data});
+    panel.start();
+    EXPECT_NO_THROW(panel.signed_in("same"));
+    EXPECT_THROW(panel.signed_in("acme"), std::runtime_error);
+    EXPECT_EQ(former.get("/download/secret").location().substr(0, 6), "/login");
+    EXPECT_EQ((*Db(panel.data + "/app.db").one("SELECT COUNT(*) FROM jobs"))[0].integer(), 0);
+    EXPECT_TRUE(record("kept").is_null()) << "it is the administrators' own folder";
+    const size_t mails = mail.wait_for(0).size();
+    for (const char* name : {"acme", "eve"}) {
+        const std::string email = std::string(name) + "@b.example";
+        admin.post(std::string("/tenants/edit/") + name, {{"email", email}, {"quota_gb", "1"}});
+        EXPECT_EQ(admin.said(admin.post("/tenants/reset", {{"username", name}})),
+                  "New password generated and emailed to " + email + ".");
+    }
+    const std::string letter =
+        text_of(mail.wait_for(mails + 1).at(mails).parsed().at("parts").at(0).at("content"));
+    const size_t word = letter.find("New password: ") + 14;
+    next = panel.client();
+    next.post("/login",
+              {{"username", "acme"},
+               {"password", letter.substr(word, letter.find_first_of("\r\n", word) - word)}});
+    next.post("/terms");
+    EXPECT_EQ(next.get("/download/secret").body, "the next one's");
+    EXPECT_EQ(next.said(next.post("/vault/unlock", words)), "");
+    EXPECT_TRUE(next.get("/vault").has("/vault/lock"));
 }
 
 TEST_F(Tenants, AReturningNameOpensNothingOfTheFormerOne) {
@@ -320,6 +372,10 @@ TEST_F(Tenants, LeaveTheirDataUnlessToldOtherwise) {
     add("acme");
     make_folders(at("acme.vault"));
     replace_file(at("acme/backup"), "x");
+    const json made =
+        panel.signed_in("acme").post("/link", {{"path", storage::path_token("backup")}}).as_json();
+    const std::string url = text_of(member(made, "url")), link = url.substr(url.find("/dl/"));
+    EXPECT_EQ(panel.client().get(link).status, 200);
     const std::string kept = erase("acme", "0");
     EXPECT_TRUE(
         kept.starts_with("Tenant 'acme' login removed. Its folder and FTP accounts were kept"))
@@ -327,6 +383,7 @@ TEST_F(Tenants, LeaveTheirDataUnlessToldOtherwise) {
     EXPECT_TRUE(exists(at("acme/backup")));
     EXPECT_EQ(member(panel.settings(), "vaults_retired"), json_array{"acme"});
     EXPECT_FALSE(admin.get("/browse/").has("acme.vault"));
+    EXPECT_EQ(panel.client().get(link).status, 404) << "who gave it away has no say there any more";
 
     // What can't be deleted is named.
     add("stone");
