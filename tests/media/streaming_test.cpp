@@ -15,6 +15,7 @@
 #include "platform/text.h"
 #include "support/panel.h"
 #include "support/servers.h"
+#include "support/trouble.h"
 
 namespace zarn::media {
 namespace {
@@ -56,6 +57,12 @@ TEST(StreamUrls, LeadBackToTheLinksOwnServer) {
         EXPECT_EQ(target(stream_ref(foreign)), "none") << foreign;
     EXPECT_EQ(target(reference + "x"), "none");
     EXPECT_EQ(target("\xC8\x99"), "none");
+    for (const auto& [ahead, opened] :
+         {std::pair(-20000, segment), {20000, segment}, {22000, std::string("none")}}) {
+        testing::set_clock_ahead(ahead);
+        EXPECT_EQ(target(reference), opened) << ahead;
+    }
+    testing::set_clock_ahead(0);
     CONFIG.set("secret_key", "two");
     EXPECT_EQ(target(reference), "none");
 }
