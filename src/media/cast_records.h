@@ -16,7 +16,7 @@ struct CastRecord {
     std::string mtok;           // the cast token through which the TV plays it
     json_array subs;            // its subtitles as /cast/mint gave them
     std::string name;
-    std::string sid;  // of the session that a page can join
+    std::string sid;     // of the session that a page can join
     double changed = 0;  // by the steady clock: setting the other one loses no place
     bool stopped = false;
 

@@ -17,8 +17,8 @@ namespace {
 using testing::Client;
 using testing::Panel;
 using testing::pass_time;
-using testing::set_clock_ahead;
 using testing::Reply;
+using testing::set_clock_ahead;
 
 TEST(Media, KindsFollowFromTheLastEnding) {
     for (auto& [name, kind, castable] :
