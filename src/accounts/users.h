@@ -3,7 +3,7 @@
 //
 //   hash, role ("admin" or "tenant"), email, quota_gb, ftp_suspended, quota_grace_until,
 //   last_login, last_ip, last_device, lang, sess_epoch, must_change_pw, terms_version, vault,
-//   vault_prev, created, id
+//   vault_prev, created, id, ended
 //
 // `id` tells a tenant from everybody else who had his name or will have it. Those from before there
 // were any have none.
