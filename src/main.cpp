@@ -6,6 +6,7 @@
 #include <cstdio>
 
 #include "accounts/ftp_service.h"
+#include "admin/tenant_marks.h"
 #include "core/app_log.h"
 #include "core/constants.h"
 #include "core/db.h"
@@ -60,6 +61,7 @@ const std::vector<BootStep>& boot_steps() {
         {"network hardening", host::apply_net_hardening, true},
         {"unconfirmed network change", host::net_restore_on_boot, true},
         {"datastores", host::reconcile_datastores_boot, true},
+        {"tenants older settings don't know", admin::bring_back_tenants, true},
         {"unfinished FTP homes", storage::finish_homes, true},
         {"FTP encryption", accounts::apply_ftp_tls_at_boot, true},
         {"left-over copies", remove_cut_copies, true},

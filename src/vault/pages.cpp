@@ -116,13 +116,7 @@ Response vault_create() {
         accounts::change_user(vault.user,
                               [&](json_object& record) { record["vault"] = made.first; });
     } catch (const std::exception&) {
-        // Whoever is told that it failed must find none.
-        try {
-            forget_vault();
-        } catch (const std::exception&) {
-            // Forgotten in memory, the only place where it was.
-        }
-        vault.folder.remove(INDEX);
+        vault.folder.remove(INDEX);  // whoever is told that it failed must find none
         throw;
     }
     vault_put_key(vault.key);
