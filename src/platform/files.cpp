@@ -1,6 +1,7 @@
 #include "platform/files.h"
 
 #include <fcntl.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <climits>
@@ -8,10 +9,13 @@
 #include <utility>
 
 #include "platform/folder.h"
+#include "platform/log.h"
 #include "platform/silent_disks.h"
 
 namespace zarn {
 namespace {
+
+const std::string NOTES = "trusted.zarnstorage.";
 
 std::string current_folder() {
     char buffer[PATH_MAX];
@@ -342,6 +346,19 @@ void replace_link(const std::string& path, const std::string& target) {
         throw;
     }
     folder.flush();
+}
+
+std::string note_on(const std::string& folder, const std::string& name) {
+    char text[1024];
+    const ssize_t size = ::getxattr(c_path(folder), (NOTES + name).c_str(), text, sizeof text);
+    return size > 0 ? std::string(text, size_t(size)) : "";
+}
+
+void set_note(const std::string& folder, const std::string& name, const std::string& text) {
+    const int result =
+        ::setxattr(c_path(folder), (NOTES + name).c_str(), text.data(), text.size(), 0);
+    if (result != 0 && errno != ENOTSUP)
+        log_warning("could not note the %s of %s: %s", name, folder, OsError(errno).reason());
 }
 
 void flush_disk(const std::string& folder) {

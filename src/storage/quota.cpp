@@ -54,16 +54,10 @@ bool can_be_locked_as(const std::string& account, bool locked) {
     return found && (found->sp_pwdp[0] == '!') != locked;
 }
 
+// Where that can't be saved, the next evaluation does it all again, with the mail.
 void set_suspended(const std::string& tenant, bool suspended) {
-    const auto store = [&](bool flag) {
-        accounts::change_user(tenant, [&](json_object& record) { record["ftp_suspended"] = flag; });
-    };
-    try {
-        store(suspended);
-    } catch (...) {
-        store(!suspended);  // so that the next evaluation does it all again, with the mail
-        throw;
-    }
+    accounts::change_user(tenant,
+                          [&](json_object& record) { record["ftp_suspended"] = suspended; });
 }
 
 std::string quoted_names(const std::vector<std::string>& names) {
