@@ -55,6 +55,17 @@ TEST_F(Sessions, OfOneAccountOpenNoFolderToAnother) {
     EXPECT_FALSE(is_free(session));
 }
 
+// Whoever has the old one must be out, and can't hold up a deletion either.
+TEST_F(Sessions, EndWithTheirPassword) {
+    add(alice, "phone");
+    FtpSession thief("laptop", PASSWORD), other("phone", PASSWORD);
+    EXPECT_EQ(alice.said(alice.post("/users/reset",
+                                    {{"username", "laptop"}, {"password", "a better password"}})),
+              "Password updated for 'laptop'.");
+    EXPECT_FALSE(thief.say("NOOP").starts_with("200"));
+    EXPECT_TRUE(other.say("NOOP").starts_with("200"));
+}
+
 // Whatever way there may be: by hand, or by a scheduled job.
 TEST_F(Sessions, EndWhereTheirFolderHasLeftTheHome) {
     FtpSession stray("laptop", PASSWORD), other("laptop", PASSWORD);
