@@ -53,6 +53,12 @@ TEST_F(Sessions, OfOneAccountOpenNoFolderToAnother) {
     outer.say("RNFR inner/sub");
     EXPECT_FALSE(outer.say("RNTO sub").starts_with("250"));
     EXPECT_FALSE(is_free(session));
+
+    session.say("SITE UMASK 000");
+    for (const char* command : {"MKD open", "MKD open/er", "CWD open/er"}) session.say(command);
+    outer.say("RNFR inner/open/er");
+    EXPECT_FALSE(outer.say("RNTO er").starts_with("250"));
+    EXPECT_FALSE(is_free(session));
 }
 
 // Whoever has the old one must be out, and can't hold up a deletion either.
