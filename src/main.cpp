@@ -121,6 +121,7 @@ int main() {
         boot();
         serve({.host = BIND_HOST,
                .port = BIND_PORT,
+               .socket = BIND_SOCKET,
                .name = "ZarnStorage ",
                .handle = answer,
                .log = log_request});

@@ -140,14 +140,6 @@ std::string repair_ftp_sessions() {
     return "";
 }
 
-std::string repair_room_for_clients() {
-    if (!is_folder("/etc/apache2/conf-enabled")) return "";
-    const std::string script = join_path(INSTALL_DIR, "deploy/apache/apply-web-redirects.sh");
-    const RunResult applied = run({"bash", script}, {.timeout = seconds(180)});
-    if (!applied.ok()) throw std::runtime_error(trim(applied.err));
-    return "";
-}
-
 std::string repair_infra_refresh() {
     std::vector<std::string> failures;
     for (const Companion& tool : COMPANIONS) {

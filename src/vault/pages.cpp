@@ -64,8 +64,8 @@ json_array sorted_files(const json_object& index) {
     std::vector<std::pair<std::string, json>> files;  // by what they are sorted
     for (const auto& [id, entry] : index) {
         const std::string name = text_of(member(entry, "name"), "?");
-        const int64_t size = int_of(member(entry, "size"));
-        files.emplace_back(lower(name), json{{"id", id}, {"name", name}, {"size", size}});
+        files.emplace_back(lower(name),
+                           json{{"id", id}, {"name", name}, {"size", member(entry, "size")}});
     }
     std::stable_sort(files.begin(), files.end(),
                      [](const auto& a, const auto& b) { return a.first < b.first; });
