@@ -118,8 +118,11 @@ std::string repair_ftp_sessions() {
     // What deploy/vsftpd.conf has had only since then, with the value that nobody had chosen. Without
     // the last three, backups miss files that have just changed, or come back without some.
     constexpr std::pair<const char*, const char*> NEWER[] = {
-        {"max_per_ip=300", "max_per_ip=0"}, {"chmod_enable=NO", ""},
-        {"force_dot_files=YES", ""},        {"use_localtime=NO", "use_localtime=YES"},
+        {"max_per_ip=300", "max_per_ip=0"},
+        {"chmod_enable=NO", ""},
+        {"cmds_denied=SITE", ""},
+        {"force_dot_files=YES", ""},
+        {"use_localtime=NO", "use_localtime=YES"},
         {"utf8_filesystem=YES", ""},
     };
     change_ftp_settings([&](Lines& lines) {
