@@ -87,6 +87,9 @@ TEST_F(Folders, MoveWithOwnersAndJobsFollowing) {
     for (const Row& row : d.all("SELECT output, script FROM jobs ORDER BY id"))
         places += row["output"].text() + "|" + row["script"].text() + " ";
     EXPECT_EQ(places, "laptop/b/deep|a/file ab|laptop/b/file alice/laptop/b| | ");
+    EXPECT_EQ(move(admin, "alice/ab", "bob"), "Folder 'ab' moved.");
+    EXPECT_EQ((*d.one("SELECT output FROM jobs WHERE id = '2'"))[0].text(), "ab")
+        << "alice's jobs reach nobody else's folders";
 }
 
 TEST_F(Folders, MoveToAnotherDiskAsTheyAre) {
