@@ -168,6 +168,7 @@ TEST_F(Vaults, TakeFilesUnderTheNamesPeopleGave) {
     EXPECT_EQ(reply.headers.get("Content-Disposition"),
               "attachment; filename*=UTF-8''Bericht%20%C3%BCber.pdf");
     EXPECT_EQ(reply.headers.get("Content-Length"), "17");
+    EXPECT_EQ(reply.headers.get("Cache-Control"), "no-store");
 
     // Forms without scripts, and what belongs to neither field.
     EXPECT_EQ(alice.said(alice.upload(
