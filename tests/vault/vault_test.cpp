@@ -113,8 +113,10 @@ TEST_F(Vaults, AreCreatedLockedUnlockedAndReset) {
     const std::string blob = "/vault/dl/" + listed(alice)[0].second;
     Client elsewhere = panel.signed_in("alice"), admin = panel.signed_in("admin");
     EXPECT_EQ(elsewhere.get(blob).status, 403);
+    Client old_cookie = alice;  // may still be somewhere
     alice.post("/vault/lock");
     EXPECT_EQ(alice.get(blob).status, 403);
+    EXPECT_EQ(old_cookie.get(blob).status, 403);
     EXPECT_EQ(store("b.txt", "x").body, R"({"ok": false, "msg": "Locked"})");
     EXPECT_TRUE(listed(alice).empty());
     EXPECT_EQ(unlock(alice, "ășțîâ ășțîâ"), "Wrong passphrase.");
@@ -134,8 +136,8 @@ TEST_F(Vaults, AreCreatedLockedUnlockedAndReset) {
     EXPECT_EQ(elsewhere.upload("/vault/upload?xhr=1", {{"old.txt", "x"}}).status, 403);
     EXPECT_TRUE(listed(alice).empty());
 
-    // Signing out locks, too: the old cookie may still be somewhere.
-    Client old_cookie = alice;
+    // Signing out locks, too.
+    old_cookie = alice;
     EXPECT_TRUE(old_cookie.get("/vault").has("/vault/lock"));
     EXPECT_EQ(alice.get("/logout?_csrf=" + alice.csrf()).status, 302);
     EXPECT_FALSE(old_cookie.get("/vault").has("/vault/lock"));
