@@ -224,6 +224,8 @@ TEST_F(Vaults, CountAtOnceLikeOtherFolders) {
 }
 
 TEST_F(Vaults, KeepToTheQuota) {
+    make_folders(folder);
+    ASSERT_EQ(mount("none", folder.c_str(), "tmpfs", 0, "size=1m"), 0);
     create(FIRST, FIRST);
     const std::string ballast = panel.storage + "/alice/ballast";
     make_folders(parent_path(ballast));
@@ -243,6 +245,8 @@ TEST_F(Vaults, KeepToTheQuota) {
     leave(1000);
     EXPECT_EQ(text_of(member(store("a", std::string(1001, 'x')).as_json(), "msg")), over);
     EXPECT_TRUE(on_disk(".tv").empty());
+    // What is too much never fills the disk, where others have their backups.
+    EXPECT_EQ(text_of(member(store("a", std::string(2 << 20, 'x')).as_json(), "msg")), over);
     EXPECT_EQ(store("a", std::string(1000, 'x')).status, 200);
     leave(0);
     EXPECT_EQ(store("b", "").status, 400);
@@ -253,6 +257,7 @@ TEST_F(Vaults, KeepToTheQuota) {
               over);
     EXPECT_EQ(contents(alice),
               (std::map<std::string, std::string>{{"a", std::string(1000, 'x')}, {"first", "x"}}));
+    umount(folder.c_str());
 }
 
 TEST_F(Vaults, AreNotMadeForSomebodyWhoIsDeletedMeanwhile) {
