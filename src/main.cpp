@@ -27,6 +27,7 @@
 #include "routes.h"
 #include "scheduler/loop.h"
 #include "scheduler/sandbox.h"
+#include "storage/datastores.h"
 #include "storage/ftp_accounts.h"
 #include "storage/ftp_sessions.h"
 #include "storage/quota.h"
@@ -60,6 +61,7 @@ const std::vector<BootStep>& boot_steps() {
         {"system message bus", scheduler::ensure_system_bus, true},
         {"network hardening", host::apply_net_hardening, true},
         {"unconfirmed network change", host::net_restore_on_boot, true},
+        {"disk watch", storage::start_disk_watch},
         {"datastores", host::reconcile_datastores_boot, true},
         {"tenants older settings don't know", admin::bring_back_tenants, true},
         {"unfinished FTP homes", storage::finish_homes, true},
@@ -121,6 +123,7 @@ int main() {
         boot();
         serve({.host = BIND_HOST,
                .port = BIND_PORT,
+               .socket = BIND_SOCKET,
                .name = "ZarnStorage ",
                .handle = answer,
                .log = log_request});

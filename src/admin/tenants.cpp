@@ -84,12 +84,13 @@ struct NewTenant {
         parse_quota_gb(request().form().get("quota_gb", std::to_string(DEFAULT_QUOTA_GB)));
 };
 
-// An empty one is what a power cut left of this tenant's creation, or of nobody.
+// An empty folder is what a power cut left of this tenant's creation, or of nobody. Accounts that live
+// there, be it in a folder that is gone by now, are somebody else's.
 bool is_free(const std::string& home) {
-    if (!lstat_of(home)) return true;
     const storage::Owners owners;
-    return real_path(home) == home && is_folder(home) && list_folder(home).empty() &&
-           !owners.is_account_root(home);
+    if (owners.is_account_root(home) || !owners.accounts_under(home).empty()) return false;
+    return !lstat_of(home) ||
+           (real_path(home) == home && is_folder(home) && list_folder(home).empty());
 }
 
 // An ordinary folder "bob.vault" would become the vault of a new tenant "bob": hidden, and deleted

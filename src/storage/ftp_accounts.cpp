@@ -309,6 +309,7 @@ void AccountChanges::move(const FtpAccount& account, const std::string& path) {
 
 void AccountChanges::set_password(const FtpAccount& account, const std::string& password) {
     change_password(account.name, password, account.real_home);
+    end_sessions_of({account.name});
 }
 
 void AccountChanges::remove(const std::vector<std::string>& names,

@@ -130,6 +130,10 @@ TEST_F(Tenants, AreMadeWhereAPowerCutLeftAnEmptyFolder) {
                               {"new_folder", "nas"}});
     EXPECT_EQ(add("nas"),
               "'nas' collides with an existing folder or account in /storage. Pick another name.");
+    // His backups would be the new tenant's, and what that one stores there his.
+    remove_tree(at("nas"));
+    EXPECT_EQ(add("nas"),
+              "'nas' collides with an existing folder or account in /storage. Pick another name.");
     run({"userdel", "nas"});
     remove_file(USERLIST_FILE);
 }
