@@ -47,10 +47,6 @@ std::string next_datastore_name() {
     return format("datastore%d", number);
 }
 
-bool is_mounted(const std::string& mount) {
-    return run({"findmnt", "-rn", "-o", "TARGET", mount}, {.timeout = seconds(10)}).ok();
-}
-
 // One partition over the whole drive; "" when none shows.
 std::string new_partition(const std::string& device) {
     auto settle = [](seconds limit) { disk_priv({"udevadm", "settle"}, "", limit); };
@@ -150,7 +146,7 @@ std::string detach(const std::string& name, const std::string& spec) {
             throw ValueError(format("%s is another drive by now. Look at it again.", name));
     const std::string mount = join_path(STORAGE_ROOT, name);
     fstab_read();  // before the drive is touched
-    if (is_mounted(mount)) {
+    if (storage::is_mounted(mount)) {
         const auto result = disk_priv({"umount", mount}, "", seconds(30));
         if (!result.ok())
             throw ValueError(format("Could not unmount %s (in use?): %s", name, said(result, 160)));
@@ -223,7 +219,7 @@ void reconcile_datastores_boot() {
             if (store.online) continue;
             disk_priv({"chattr", "+i", store.mount});
             // Its drive may have come this very moment: then its own root is what got locked.
-            if (is_mounted(store.mount)) disk_priv({"chattr", "-i", store.mount});
+            if (storage::is_mounted(store.mount)) disk_priv({"chattr", "-i", store.mount});
             log_warning("datastore: %s OFFLINE — drive %s not present (mount point guarded)",
                         store.name, store.spec);
         } catch (const std::exception&) {  // the others need their guard all the same

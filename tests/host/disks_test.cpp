@@ -209,6 +209,11 @@ TEST_F(Disks, ADriveThatHangsKeepsNobodyFromDetachingIt) {
         sh("rm /dev/shm/hanging/" + tool);
     }
     remove_datastore("datastore1");
+
+    add_datastore(drives_[0]);
+    replace_file("/dev/shm/hanging/findmnt", "#!/bin/sh\nexit 1\n", 0755);
+    remove_datastore("datastore1");
+    EXPECT_EQ(status(drives_[0]), "data") << "it said that the drive can be pulled out";
 }
 
 }  // namespace
