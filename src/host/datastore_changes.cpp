@@ -1,3 +1,6 @@
+#include <fcntl.h>
+#include <linux/fs.h>
+#include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -73,8 +76,14 @@ bool guard(const std::string& mount) {
     return guarded.ok();
 }
 
+// Both at once: what somebody is still storing there would land on the system's disk.
 void drop_mount_point(const std::string& mount) {
-    disk_priv({"chattr", "-i", mount});
+    const Fd folder(::open(mount.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    int flags = 0;
+    if (::ioctl(folder.get(), FS_IOC_GETFLAGS, &flags) == 0) {
+        flags &= ~FS_IMMUTABLE_FL;
+        ::ioctl(folder.get(), FS_IOC_SETFLAGS, &flags);
+    }
     ::rmdir(mount.c_str());  // files in there keep it
 }
 
