@@ -94,8 +94,11 @@ void harden_db_perms() {
 void prune_login_log() {
     double time = now();
     auto [aged, surplus, expired] = db([&](Db& d) {
-        int64_t by_age =
-            d.run("DELETE FROM login_log WHERE ts < ?", time - LOGIN_LOG_MAX_DAYS * 86400.0);
+        // Some newer ones must be there: a clock that is far ahead for an hour empties nothing.
+        int64_t by_age = d.run(
+            "DELETE FROM login_log WHERE ts < ?1 AND "
+            "(SELECT COUNT(*) FROM login_log WHERE ts >= ?1) >= 20",
+            time - LOGIN_LOG_MAX_DAYS * 86400.0);
         int64_t by_count = d.run(
             "DELETE FROM login_log WHERE id NOT IN (SELECT id FROM login_log ORDER BY id DESC "
             "LIMIT ?)",

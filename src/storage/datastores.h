@@ -40,6 +40,11 @@ bool is_away(const std::string& real_path);
 // Refuses that with an OsError. Whoever makes or fills a folder in the storage asks first.
 void require_disk(const std::string& real_path);
 
+// Keeps everybody else from waiting for a disk of the storage that doesn't answer: it counts as
+// missing (platform/silent_disks.h).
+void start_disk_watch();
+void watch_disks();  // one look
+
 bool is_datastore_name(std::string_view name);
 bool is_datastore_path(std::string_view path);  // where one is mounted, or could be
 

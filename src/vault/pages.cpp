@@ -64,8 +64,8 @@ json_array sorted_files(const json_object& index) {
     std::vector<std::pair<std::string, json>> files;  // by what they are sorted
     for (const auto& [id, entry] : index) {
         const std::string name = text_of(member(entry, "name"), "?");
-        const int64_t size = int_of(member(entry, "size"));
-        files.emplace_back(lower(name), json{{"id", id}, {"name", name}, {"size", size}});
+        files.emplace_back(lower(name),
+                           json{{"id", id}, {"name", name}, {"size", member(entry, "size")}});
     }
     std::stable_sort(files.begin(), files.end(),
                      [](const auto& a, const auto& b) { return a.first < b.first; });
@@ -116,13 +116,7 @@ Response vault_create() {
         accounts::change_user(vault.user,
                               [&](json_object& record) { record["vault"] = made.first; });
     } catch (const std::exception&) {
-        // Whoever is told that it failed must find none.
-        try {
-            forget_vault();
-        } catch (const std::exception&) {
-            // Forgotten in memory, the only place where it was.
-        }
-        vault.folder.remove(INDEX);
+        vault.folder.remove(INDEX);  // whoever is told that it failed must find none
         throw;
     }
     vault_put_key(vault.key);

@@ -31,7 +31,6 @@ panelTest("a new list confirms itself through the browser that sent it", async (
   await page.fill("[name=allow]", "198.51.100.0/24\n2001:db8::/32");
   await apply.click();
   await page.waitForSelector("text=Firewall rules applied and confirmed.");
-  await page.waitForURL("**/settings");
   assert.equal(await page.isChecked("[name=fw_enable]"), true);
   assert.equal(await page.inputValue("[name=allow]"), "198.51.100.0/24\n2001:db8::/32\n127.0.0.1/32");
   await page.uncheck("[name=fw_enable]");

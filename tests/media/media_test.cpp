@@ -18,6 +18,7 @@ using testing::Client;
 using testing::Panel;
 using testing::pass_time;
 using testing::Reply;
+using testing::set_clock_ahead;
 
 TEST(Media, KindsFollowFromTheLastEnding) {
     for (auto& [name, kind, castable] :
@@ -57,6 +58,9 @@ TEST(Media, TokensKeepAnyPathAndBelongToOneKey) {
     EXPECT_EQ(opened->owner, "alice");
     const auto odd = read_media_token(sign_value("one", "zarn-media", json_array{"a", "b", "c"}));
     EXPECT_TRUE(odd && odd->owner.empty());
+    set_clock_ahead(-3600);  // the film on an open page goes on
+    EXPECT_TRUE(read_media_token(token));
+    set_clock_ahead(0);
     pass_time(21602);
     EXPECT_FALSE(read_media_token(token));
     pass_time(-21602);

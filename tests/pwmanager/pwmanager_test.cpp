@@ -425,6 +425,16 @@ TEST_F(PasswordManager, StoresNothingForAnAccessThatIsGone) {
             d.one("SELECT id FROM pw_devices ORDER BY created DESC")->values[0].text();
         alice.post("/passwords/revoke", {{"device_id", device}});
     });
+    // Nor does a stolen browser throw the others out after it was itself.
+    const std::string own = token_of("shared"), stolen = token_of("shared"),
+                      everybody = R"({"all": true})";
+    testing::Connection thief = testing::connect_to(panel.port);
+    begin(thief, "POST /api/pw/revoke", stolen, everybody.size());
+    api("POST", "revoke", stolen);
+    thief.write(everybody);
+    EXPECT_EQ(thief.line(), "HTTP/1.1 401 Unauthorized");
+    EXPECT_EQ(api("GET", "meta", own).status, 200);
+
     Client bob = panel.signed_in("bob");
     upload_during([&] {
         access(alice, {{"action", "remove"}});

@@ -335,6 +335,27 @@ TEST_F(Vaults, TellWhatWasDamaged) {
     EXPECT_EQ(contents(alice)["large"], large);
 }
 
+// The power went before a file was listed, or a backup copied the list before the files.
+TEST_F(Vaults, ShowFilesThatTheirListDoesNotName) {
+    create(FIRST, FIRST);
+    store("a", "one");
+    const std::string older = read_file(index);
+    store("b", "two");
+    replace_file(index, older);
+    const auto unnamed = [&] {
+        const auto files = listed(alice);
+        return files.size() == 2 && files[1].first == "File without a name"
+                   ? alice.get("/vault/dl/" + files[1].second).body
+                   : "";
+    };
+    ASSERT_EQ(unnamed(), "two");
+    EXPECT_EQ(change(FIRST, SECOND), "Passphrase changed and the vault re-encrypted.");
+    ASSERT_EQ(unnamed(), "two");
+    alice.post("/vault/delete/" + listed(alice)[1].second);
+    EXPECT_EQ(contents(alice), (std::map<std::string, std::string>{{"a", "one"}}));
+    EXPECT_EQ(on_disk(".tv").size(), 1u);
+}
+
 TEST_F(Vaults, ChangeTheirPassphrase) {
     create(FIRST, FIRST);
     const std::map<std::string, std::string> files{
