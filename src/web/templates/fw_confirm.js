@@ -8,7 +8,7 @@
     said.style.color = colour;
     keep.hidden = true;
     clearInterval(ticker);
-    setTimeout(() => location.assign("/settings"), wait);
+    setTimeout(() => { if (!isLeaving()) location.assign("/settings"); }, wait);
   };
 
   let seconds = {{ secs|tojson }}, done = false;
