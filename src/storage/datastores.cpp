@@ -81,6 +81,10 @@ std::vector<Mount> mount_table() {
     return table;
 }
 
+bool is_mounted(const std::string& path) {
+    return mount_points().contains(path);
+}
+
 std::vector<Datastore> configured_datastores() {
     std::vector<Datastore> stores;
     const auto mounted = mount_points();

@@ -29,6 +29,7 @@ struct Mount {
     }
 };
 std::vector<Mount> mount_table();
+bool is_mounted(const std::string& real_path);  // a drive that was pulled out still is
 
 // Disks of that table without which part of the storage is away, by their mount points.
 std::vector<std::string> missing_disks();

@@ -199,6 +199,17 @@ TEST_F(Disks, NothingStaysHalfDoneWhenTheTableCantBeUsed) {
     EXPECT_THROW(remove_datastore("datastore1"), ValueError);
 }
 
+TEST_F(Disks, WhatIsStoredWhileADatastoreIsDetachedNeverLandsOnTheSystemsDisk) {
+    add_datastore(drives_[0]);
+    make_folders("/dev/shm/slow");
+    replace_file("/dev/shm/slow/chattr", "#!/bin/sh\n/usr/bin/chattr \"$@\"; sleep 0.3\n", 0755);
+    setenv("PATH", (std::string("/dev/shm/slow:") + getenv("PATH")).c_str(), 1);
+    auto detached = std::async(std::launch::async, [] { return remove_datastore("datastore1"); });
+    while (detached.wait_for(std::chrono::milliseconds(20)) != std::future_status::ready)
+        ::mkdir("/storage/datastore1/late", 0755);
+    EXPECT_FALSE(exists("/storage/datastore1")) << detached.get();
+}
+
 TEST_F(Disks, ADriveThatHangsKeepsNobodyFromDetachingIt) {
     make_folders("/dev/shm/hanging");
     setenv("PATH", (std::string("/dev/shm/hanging:") + getenv("PATH")).c_str(), 1);
@@ -209,6 +220,11 @@ TEST_F(Disks, ADriveThatHangsKeepsNobodyFromDetachingIt) {
         sh("rm /dev/shm/hanging/" + tool);
     }
     remove_datastore("datastore1");
+
+    add_datastore(drives_[0]);
+    replace_file("/dev/shm/hanging/findmnt", "#!/bin/sh\nexit 1\n", 0755);
+    remove_datastore("datastore1");
+    EXPECT_EQ(status(drives_[0]), "data") << "it said that the drive can be pulled out";
 }
 
 }  // namespace

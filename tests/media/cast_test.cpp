@@ -66,6 +66,8 @@ struct Casting : ::testing::Test {
 };
 
 TEST_F(Casting, MintsAddressesThatOneTvMayFetch) {
+    replace_file(panel.storage + "/others.srt", "of others");
+    ASSERT_EQ(symlink((panel.storage + "/others.srt").c_str(), path("Film.de.srt").c_str()), 0);
     const Reply mint = minted("Film.mkv");
     const std::string film = address(mint);
     const json answer = mint.as_json();

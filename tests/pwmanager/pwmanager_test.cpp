@@ -253,7 +253,8 @@ TEST_F(PasswordManager, KeepsAnOldVaultForItsUser) {
     create(alice, "alice");
     EXPECT_EQ(api("GET", "vault", token_of("alice")).as_json().at("revision"), 7);
 
-    // Nor does the next tenant of that name get it.
+    // Nor does the next tenant of that name get it, or anybody the other one.
+    ASSERT_EQ(put(token_of("other"), "AAE=", 0).status, 200);
     Client admin = panel.signed_in("admin");
     admin.post("/tenants/delete", {{"username", "bob"}, {"purge", "0"}});
     EXPECT_EQ(count("pw_creds"), 1);
