@@ -162,6 +162,25 @@ TEST_F(PasswordManager, GivesEachOwnerOneAccessAccount) {
     }
 }
 
+// On another device it may still be open, with the access of last week.
+TEST_F(PasswordManager, AnOldPageRemovesNoNewAccess) {
+    const auto remove_on = [&](const std::string& page) {
+        const std::string mark = "name=\"shown\" value=\"";
+        const size_t at = std::min(page.find(mark), page.size() - mark.size()) + mark.size();
+        access(alice, {{"action", "remove"}, {"shown", page.substr(at, page.find('"', at) - at)}});
+    };
+    create(alice, "alice");
+    const std::string old = alice.get("/passwords").body;
+    remove_on(old);
+    EXPECT_EQ(count("pw_creds"), 0);
+    create(alice, "alice");
+    ASSERT_EQ(put(token_of("alice"), "AAE=", 0).status, 200);
+    remove_on(old);
+    EXPECT_EQ(count("pw_vaults"), 1);
+    remove_on(alice.get("/passwords").body);
+    EXPECT_EQ(count("pw_vaults"), 0);
+}
+
 TEST_F(PasswordManager, KeepsTheVaultThatWasSeenLast) {
     create(alice, "alice");
     const std::string first = token_of("alice"), second = token_of("alice");
