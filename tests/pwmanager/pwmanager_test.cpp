@@ -149,14 +149,15 @@ TEST_F(PasswordManager, GivesEachOwnerOneAccessAccount) {
 
     // Of two clicks the second finds the name in other hands.
     ASSERT_EQ(put(bobs_next, "QUJD", 0).status, 200);
-    for (const char* button : {"access", "reset-vault"}) {
+    for (const auto& [button, action] :
+         {std::pair("access", "remove"), {"reset-vault", ""}, {"2fa", "disable"}}) {
         d.run("BEGIN IMMEDIATE");
-        std::thread click([&] {
-            bob.post(format("/passwords/%s", button), {{"action", "remove"}});
-        });
-        overtake("UPDATE pw_creds SET owner = 'alice'");
+        std::thread click([&, path = format("/passwords/%s", button),
+                           form = Values{{"action", action}}] { bob.post(path, form); });
+        overtake("UPDATE pw_creds SET owner = 'alice', totp = 'hers'");
         click.join();
         EXPECT_TRUE(truthy(member(api("GET", "vault", bobs_next).as_json(), "exists"))) << button;
+        EXPECT_EQ(d.one("SELECT totp FROM pw_creds")->values[0].text(), "hers") << button;
         d.run("UPDATE pw_creds SET owner = 'bob'");
         d.commit();
     }
