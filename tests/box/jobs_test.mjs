@@ -136,7 +136,7 @@ for place in "${places.join(" ")}".split():
     const friends = ports.map((port) => createTcpServer((client) => {
       reached.add(port);
       client.on("error", () => {}).end();
-    }).listen(port));
+    }).listen(port).unref());
     await start(acme, "clients", `import ctypes, paramiko, psycopg2, pymysql, requests, socket
 def curl(url, URL=10002):
     library = ctypes.CDLL('libcurl.so.4')
