@@ -20,6 +20,7 @@
 #include "storage/paths.h"
 #include "storage/sizes.h"
 #include "storage/usage.h"
+#include "support/panel.h"
 #include "support/trouble.h"
 
 namespace zarn::storage {
@@ -96,6 +97,15 @@ TEST_F(SilentDisks, StopNobodyElse) {
     disk.reset();
     watch_for(5);
     EXPECT_FALSE(is_away(at("bob")));
+}
+
+TEST_F(SilentDisks, KeepNoPanelFromStarting) {
+    zarn::testing::Panel panel;
+    panel.kill();
+    const std::string datastore = panel.storage + "/datastore1";
+    make_folders(datastore);
+    const DeadServer disk(datastore);
+    EXPECT_NO_THROW(panel.start());
 }
 
 // What is in memory can be read all the same, as the top of a disk always is.
