@@ -145,7 +145,7 @@ std::string repair_room_for_clients() {
     return "";
 }
 
-std::string repair_infra_refresh() {
+void refresh_companions() {
     std::vector<std::string> failures;
     for (const Companion& tool : COMPANIONS) {
         try {
@@ -154,6 +154,10 @@ std::string repair_infra_refresh() {
             failures.push_back(error.what());
         }
     }
+    if (!failures.empty()) throw std::runtime_error(join(failures, "; "));
+}
+
+std::string repair_infra_refresh() {
     try {
         tighten_ftp_mask();
     } catch (const OsError& error) {
@@ -164,7 +168,7 @@ std::string repair_infra_refresh() {
     } catch (const OsError& error) {
         log_warning("repair: could not apply MemoryMax: %s", error);
     }
-    if (!failures.empty()) throw std::runtime_error(join(failures, "; "));
+    refresh_companions();
     return "";
 }
 
