@@ -3,10 +3,10 @@
 //
 //   hash, role ("admin" or "tenant"), email, quota_gb, ftp_suspended, quota_grace_until,
 //   last_login, last_ip, last_device, lang, sess_epoch, must_change_pw, terms_version, vault,
-//   vault_prev, created, id
+//   vault_prev, created, id, ended
 //
 // `id` tells a tenant from everybody else who had his name or will have it. Those from before there
-// were any have none.
+// were any have none. His home is marked with it, see admin/tenant_marks.h.
 #pragma once
 
 #include <functional>
@@ -26,12 +26,14 @@ bool is_tenant(std::string_view name);
 bool is_admin();  // the signed-in user is an administrator; false when nobody is signed in
 std::vector<std::string> tenant_names();
 
+// Of the first session of a new user. Former ones of his name never counted up to it.
+int64_t first_epoch();
+
 // The same inside CONFIG.update(), for what changes together with other settings.
 json_object& users_in(json_object& settings);
 json_object* record_in(json_object& settings, std::string_view name);  // null without one
 
-// Changes one record in place and saves the settings. False, with nothing changed, when the user is
-// gone meanwhile.
+// Changes one record and saves it, or leaves it as it was. False when the user is gone meanwhile.
 bool change_user(std::string_view name, const std::function<void(json_object& record)>& change);
 
 // New hash, next session epoch: every other session of the user ends at its next request, the one

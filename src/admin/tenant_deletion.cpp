@@ -111,14 +111,13 @@ TenantDeletion delete_tenant(const std::string& name, bool purge) {
     storage::with_quota_lock([&] {  // no enforcement comes between
         if (!is_same()) return;     // two have deleted him at once
         end_suspension(name);
-        CONFIG.update([&](json_object& settings) {
+        CONFIG.update_and_save([&](json_object& settings) {
             // Where the vault's disk is away, its folder comes back with it.
             if (exists(storage::vault_dir_for(name)) ||
                 (!purge && truthy(accounts::user_value(name, "vault"))))
                 storage::retire_vault(settings, name);
             remove_member(accounts::users_in(settings), name);
         });
-        save_config();
     });
     // Last, when nobody can make others.
     storage::delete_all_of(name);

@@ -62,6 +62,7 @@ inline constexpr SettingInfo SETTINGS[] = {
     {"ipv6_enabled",            0,    0,    1, "the host uses IPv6"},
     {"fw_enabled",              0,    0,    1, "only listed addresses reach the host"},
     {"fw_allow",                0,    0,    0, "that list"},
+    {"fw_host",                 0,    0,    0, "the machine on which it was confirmed"},
     {"le_domain",               0,    0,    0, "the name in the certificate that renews itself"},
     {"le_email",                0,    0,    0, "whom its issuer writes to"},
     {"tls_cert_path",           0,    0,    0, "certificate, where it isn't the usual file"},

@@ -118,8 +118,11 @@ std::string repair_ftp_sessions() {
     // What deploy/vsftpd.conf has had only since then, with the value that nobody had chosen. Without
     // the last three, backups miss files that have just changed, or come back without some.
     constexpr std::pair<const char*, const char*> NEWER[] = {
-        {"max_per_ip=300", "max_per_ip=0"}, {"chmod_enable=NO", ""},
-        {"force_dot_files=YES", ""},        {"use_localtime=NO", "use_localtime=YES"},
+        {"max_per_ip=300", "max_per_ip=0"},
+        {"chmod_enable=NO", ""},
+        {"cmds_denied=SITE", ""},
+        {"force_dot_files=YES", ""},
+        {"use_localtime=NO", "use_localtime=YES"},
         {"utf8_filesystem=YES", ""},
     };
     change_ftp_settings([&](Lines& lines) {
@@ -134,14 +137,6 @@ std::string repair_ftp_sessions() {
     renew_ftp_unit();
     run({"systemctl", "daemon-reload"});
     run({"systemctl", "try-restart", "vsftpd"});  // backups go on meanwhile
-    return "";
-}
-
-std::string repair_room_for_clients() {
-    if (!is_folder("/etc/apache2/conf-enabled")) return "";
-    const std::string script = join_path(INSTALL_DIR, "deploy/apache/apply-web-redirects.sh");
-    const RunResult applied = run({"bash", script}, {.timeout = seconds(180)});
-    if (!applied.ok()) throw std::runtime_error(trim(applied.err));
     return "";
 }
 

@@ -146,6 +146,7 @@ void finalize_update() {
         ::unlink(UPDATE_MARKER.c_str());
     }
     log_warning("self-update to v%s finalized (rollback point released)", APP_VERSION);
+    // Not before: a former release that comes back must find its own site in Apache.
     start_thread("web-redirects", refresh_web_redirects);
 }
 

@@ -15,8 +15,12 @@ namespace zarn::web {
 Response terms() {
     const std::string user = session().text("user");
     if (request().method == "POST") {
-        accounts::change_user(
-            user, [](json_object& record) { record["terms_version"] = terms_version(); });
+        // They count where they can't be saved, too: somebody has to get in and mend that disk.
+        CONFIG.update([&](json_object& settings) {
+            if (json_object* record = accounts::record_in(settings, user))
+                (*record)["terms_version"] = terms_version();
+        });
+        save_config();
         log_info("terms accepted user=%s version=%s", user, terms_version());
         return redirect(url_for("index"));
     }

@@ -1,29 +1,21 @@
 #include "web/sessions.h"
 
 #include <algorithm>
-#include <map>
-#include <mutex>
 
 #include "accounts/users.h"
 #include "core/settings.h"
 #include "platform/clock.h"
+#include "platform/log.h"
 #include "platform/text.h"
 #include "web/csrf.h"
 
 namespace zarn::web {
 namespace {
 
-// Longer than an answer takes that may still set a cookie, with its way to the browser.
-constexpr double REMEMBERED = 3600;
-
-struct Ended {
-    std::mutex lock;
-    std::map<std::string, double> since;  // by the session's token
-};
-Ended& ended() {
-    static Ended& all = *new Ended;
-    return all;
-}
+// In the user's record: the tokens of his ended sessions, the newest first. Nobody signs out more
+// often in the 30 days that a cookie is good for.
+constexpr const char* ENDED = "ended";
+constexpr size_t MOST_ENDED = 200 * 44;
 
 // Since its user was last seen. The steady clock knows, unless the machine was started anew: the one
 // on the wall can have been ahead then, but he has been away since that start at least.
@@ -66,21 +58,24 @@ void mark_active() {
 }
 
 void end_session() {
-    if (!session().text("user").empty()) {
-        const double time = steady_now();
-        Ended& all = ended();
-        std::lock_guard guard(all.lock);
-        std::erase_if(all.since, [&](auto& item) { return time - item.second > REMEMBERED; });
-        all.since[csrf_token()] = time;
-    }
+    const std::string user = session().text("user"), token = csrf_token();
     session().clear();
+    if (user.empty()) return;
+    try {
+        accounts::change_user(user, [&](json_object& record) {
+            const std::string all = token + " " + text_of(member(record, ENDED));
+            record[ENDED] = all.substr(0, MOST_ENDED);
+        });
+    } catch (...) {
+        // On a full disk it has ended until the next start.
+        log_exception("could not save the sign-out of user=%s", user);
+    }
 }
 
 bool was_ended(const Session& session) {
-    Ended& all = ended();
-    std::lock_guard guard(all.lock);
-    const auto found = all.since.find(session.text("_csrf"));
-    return found != all.since.end() && steady_now() - found->second <= REMEMBERED;
+    const std::string token = session.text("_csrf");
+    const std::string ended = text_of(accounts::user_value(session.text("user"), ENDED));
+    return !token.empty() && ended.find(token) != ended.npos;
 }
 
 }  // namespace zarn::web

@@ -1,5 +1,5 @@
 // Whether a sign-in still holds. The session itself lies in the browser's cookie; the server knows
-// only which ones were ended a short while ago.
+// only which ones were ended before their time.
 #pragma once
 
 #include "platform/http.h"

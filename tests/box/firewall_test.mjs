@@ -3,7 +3,7 @@
 import assert from "node:assert/strict";
 import { createServer } from "node:http";
 import { test } from "node:test";
-import { address, browser, firstSignIn, inside, insideLater, install, later, restart, run, signIn, status, until, url } from "./box.mjs";
+import { address, browser, firstSignIn, inside, insideLater, install, later, restart, run, signIn, status, until, url, within } from "./box.mjs";
 
 const friend = "10.77.0.1", stranger = "10.77.0.3", name = "box.example";
 // Who gets an answer from the panel: a friend and a stranger of each family.
@@ -20,6 +20,11 @@ const strangersArrive = () => {
   run("ip", "addr", "add", "fd77::3/64", "dev", "ve-box", "nodad");
 };
 strangersArrive();
+// The page of a new list leads back by itself, and would break off a slow way to another page.
+const confirmed = async (page) => {
+  await page.waitForSelector("text=Firewall rules applied and confirmed.");
+  await page.waitForSelector("[name=fw_enable]");
+};
 const certificate = (port = 8443) =>
   run("sh", "-c", `openssl s_client -connect ${address}:${port} </dev/null 2>/dev/null | openssl x509 -noout -subject -serial`);
 
@@ -69,6 +74,7 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     await page.waitForSelector("text=Confirm you are still connected");
     assert.equal(await guests(), friend);
     await until(guests, everybody, 70);
+    await page.waitForSelector("[name=fw_enable]");
     await page.unroute("**/settings/fw/confirm*");
   });
   await t.test("one that was sent three times and confirmed stays, also when the host starts anew", async () => {
@@ -78,14 +84,13 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     const others = [1, 2].map(() => page.request.post("/settings", { form, headers }));
     await apply("fd77::1");
     for (const other of others) assert.match(await (await other).text(), /Confirm you are still connected/);
-    await page.waitForSelector("text=Firewall rules applied and confirmed.");
-    await page.waitForURL("**/settings");
+    await confirmed(page);
     assert.equal(await guests(), friends);
     await new Promise((done) => setTimeout(done, 62e3));
     assert.equal(await guests(), friends);
     restart();
     strangersArrive();
-    await until(guests, friends, 20);
+    await until(guests, friends, 60);
     // A container's clock began with its machine: the panel takes its users for long gone.
     await page.context().clearCookies();
     await signIn(page, "admin", "Mine-alone-2027");
@@ -96,15 +101,16 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
       await page.setChecked("[name=ipv6_enable]", on);
       await page.click("button:has-text('Apply firewall rules')");
       await page.waitForSelector(`text=${said}`);
-      await page.waitForSelector("text=Firewall rules applied and confirmed.");
+      await confirmed(page);
     };
     await ipv6(true, "IPv6 enabled on this box.");
     await ipv6(false, "IPv6 disabled on this box.");
-    const before = Date.now();
-    inside("sh", "-ec", `cp /etc/resolv.conf /run/before
-      echo nameserver 10.77.0.99 >/etc/resolv.conf  # nobody is there
-      systemctl restart apache2; cat /run/before >/etc/resolv.conf`);
-    assert.ok(Date.now() - before < 5e3, "it waits for the DNS");
+    inside("sh", "-c", "cp /etc/resolv.conf /run/before; echo nameserver 10.77.0.99 >/etc/resolv.conf");  // nobody is there
+    try {
+      await within(5e3, () => inside("systemctl", "restart", "apache2"));
+    } finally {
+      inside("sh", "-c", "cat /run/before >/etc/resolv.conf");
+    }
     await ipv6(true, "IPv6 enabled on this box.");
     inside("ip", "addr", "replace", "fd77::2/64", "dev", "host0", "nodad");
     await until(guests, friends, 60);

@@ -112,7 +112,7 @@ test("every form of the settings page", async (t) => {
 
   await t.test("a new firewall list confirms itself and leads back", async () => {
     await send("firewall", { fw_enable: true, ipv6_enable: true, allow: "10.77.0.0/24" }, "Firewall rules applied and confirmed.");
-    await page.waitForURL("**/settings");
+    await page.waitForSelector("[name=fw_enable]");
     for (const tool of ["iptables", "ip6tables"]) assert.match(inside(tool, "-S", "INPUT"), /-P INPUT DROP/);
   });
   await t.test("after a restart the page shows the same", async () => {

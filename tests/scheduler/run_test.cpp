@@ -458,6 +458,10 @@ TEST_F(Runs, BeginOnlyWhenTheyAreDueAndMay) {
     }
     running.wait();
 
+    const Job deleted = add("echo >file");
+    job_delete(deleted.id);  // while it waited for its turn
+    start(deleted);
+    EXPECT_FALSE(exists(at("alice/file")));
     EXPECT_EQ(purge_orphan_jobs(), 1);
     CONFIG.set("web_users", json_object());
     EXPECT_EQ(purge_orphan_jobs(), 0) << "a list without anybody can't be right";

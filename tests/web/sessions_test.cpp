@@ -101,6 +101,20 @@ TEST(Sessions, AnAnswerOnItsWayBringsNoneBack) {
     EXPECT_EQ(panel.signed_in("admin").get("/settings").status, 200);
 }
 
+// Whoever copied the cookie before has nothing, also after a power cut, and nobody else is put out.
+TEST(Sessions, EndForGood) {
+    Panel panel;
+    Client browser = panel.signed_in("admin"), other = panel.signed_in("admin");
+    Client left = browser, replaced = other;
+    browser.get("/logout?_csrf=" + browser.csrf());
+    other.post("/login", {{"username", "admin"}, {"password", Panel::password_of("admin")}});
+    panel.kill();
+    panel.start();
+    EXPECT_EQ(left.get("/settings").location(), "/login?next=/settings");
+    EXPECT_EQ(replaced.get("/settings").location(), "/login?next=/settings");
+    EXPECT_EQ(other.get("/settings").status, 200);
+}
+
 // By both clocks: the one on the wall is put right while people are signed in.
 TEST(Sessions, EndAfterIdlingWhateverTheClockSays) {
     CONFIG.update([](json_object& all) { all = {{"session_timeout_min", 30}}; });

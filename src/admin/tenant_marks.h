@@ -1,0 +1,16 @@
+// Whose a tenant's home is stands on the home itself, too: settings that were restored can be older than
+// the disk with people's data.
+#pragma once
+
+#include <string>
+
+namespace zarn::admin {
+
+void mark_home(const std::string& tenant);    // as the settings have him
+void unmark_home(const std::string& tenant);  // it isn't his any more
+
+// Boot step. Who came after those settings is a tenant again, without a password until an administrator
+// sends him one. Who had the name before him is deleted again.
+void bring_back_tenants();
+
+}  // namespace zarn::admin
