@@ -369,7 +369,7 @@ TEST_F(Runs, ThatWaitForASilentDiskHoldUpNobodyElse) {
     EXPECT_EQ(take_slot(jobs[0]), Slot::taken);
     EXPECT_EQ(take_slot(jobs[1]), Slot::taken);
     EXPECT_EQ(take_slot(jobs[2]), Slot::none_free);
-    testing::watch_disks_for(35);
+    testing::watch_disks_for(65);
     EXPECT_EQ(start(jobs[2]).status, "ok");
     EXPECT_EQ(announce_unit(jobs[0].id, "x"), "its disk didn't answer");
     for (const Job& job : jobs) free_slot(job.id);
