@@ -20,6 +20,7 @@
 #include "storage/paths.h"
 #include "storage/sizes.h"
 #include "storage/usage.h"
+#include "support/panel.h"
 #include "support/trouble.h"
 
 namespace zarn::storage {
@@ -79,8 +80,8 @@ TEST_F(SilentDisks, StopNobodyElse) {
     };
     visit();  // the one who finds out
     visit();  // and one who waits for what he counts
-    watch_for(20);
-    EXPECT_FALSE(is_on_silent_disk(at("bob"))) << "a drive may need that long to wake up";
+    watch_for(50);
+    EXPECT_FALSE(is_on_silent_disk(at("bob"))) << "a drive may need that long to empty its cache";
     watch_for(15);
     visit();
     for (auto& page : pages) {
@@ -96,6 +97,15 @@ TEST_F(SilentDisks, StopNobodyElse) {
     disk.reset();
     watch_for(5);
     EXPECT_FALSE(is_away(at("bob")));
+}
+
+TEST_F(SilentDisks, KeepNoPanelFromStarting) {
+    zarn::testing::Panel panel;
+    panel.kill();
+    const std::string datastore = panel.storage + "/datastore1";
+    make_folders(datastore);
+    const DeadServer disk(datastore);
+    EXPECT_NO_THROW(panel.start());
 }
 
 // What is in memory can be read all the same, as the top of a disk always is.
@@ -114,7 +124,21 @@ TEST_F(SilentDisks, AreThoseThatGetNothingDone) {
     // A drive within a drive: while the outer one is frozen, the inner one can't write.
     const std::string outer = drive("80M", "outer.disk", "outer");
     const std::string inner = drive("20M", "outer/inner.disk", at("bob"));
-    watch_for(35);
+    watch_for(70);
+    EXPECT_FALSE(is_away(at("bob")));
+    // Drives are told once a week what is free on them, and may do nothing else meanwhile.
+    for (int look = 0; look < 15; look++) {
+        sh("fsfreeze -f outer");
+        auto discard = std::async(std::launch::async, [&] {
+            return run({"blkdiscard", "-f", "-o", std::to_string((18 << 20) + look * 65536), "-l",
+                        "65536", inner})
+                .ok();
+        });
+        usleep(200'000);
+        watch_for(0);
+        sh("fsfreeze -u outer");
+        EXPECT_TRUE(discard.get());
+    }
     EXPECT_FALSE(is_away(at("bob")));
     sh("fsfreeze -f outer");
     {
@@ -123,7 +147,7 @@ TEST_F(SilentDisks, AreThoseThatGetNothingDone) {
                 {"dd", "if=/dev/zero", "of=" + at("bob/new"), "bs=1M", "count=1", "conv=fsync"});
         });
         sleep(1);
-        watch_for(40);
+        watch_for(70);
         EXPECT_TRUE(is_away(at("bob")));
         EXPECT_FALSE(is_away(at("alice")));
         sh("fsfreeze -u outer");
