@@ -34,7 +34,20 @@ ResetTokens& reset_tokens() {
     return tokens;
 }
 
+bool change_in(json_object& settings, std::string_view name,
+               const std::function<void(json_object& record)>& change) {
+    json_object* record = record_in(settings, name);
+    if (record) change(*record);
+    return record != nullptr;
+}
+
 }  // namespace
+
+int64_t first_epoch() {
+    int64_t number = 0;
+    for (const unsigned char byte : random_bytes(6)) number = number << 8 | byte;
+    return number;
+}
 
 json_object& users_in(json_object& settings) {
     json& users = settings["web_users"];
@@ -91,18 +104,21 @@ std::vector<std::string> tenant_names() {
 }
 
 bool change_user(std::string_view name, const std::function<void(json_object& record)>& change) {
-    bool found = CONFIG.update([&](json_object& settings) {
-        auto record = record_in(settings, name);
-        if (record) change(*record);
-        return record != nullptr;
-    });
-    if (found) save_config();
+    return CONFIG.update_and_save(
+        [&](json_object& settings) { return change_in(settings, name, change); });
+}
+
+bool change_user_at_once(std::string_view name,
+                         const std::function<void(json_object& record)>& change) {
+    const bool found =
+        CONFIG.update([&](json_object& settings) { return change_in(settings, name, change); });
+    save_config();
     return found;
 }
 
 void set_web_password(const std::string& username, const std::string& new_password) {
     std::string hash = generate_password_hash(new_password);
-    auto epoch = CONFIG.update([&](json_object& settings) {
+    auto epoch = CONFIG.update_and_save([&](json_object& settings) {
         auto record = record_in(settings, username);
         if (!record) throw ValueError("no such user: " + username);
         int64_t next = int_of(member(*record, "sess_epoch")) + 1;
@@ -111,9 +127,7 @@ void set_web_password(const std::string& username, const std::string& new_passwo
         if (text_of(member(settings, "admin_user")) == username) settings["admin_hash"] = hash;
         return next;
     });
-    // First: the new password counts from now on, even when it can't be saved.
     if (has_request() && session().text("user") == username) session().set("sev", epoch);
-    save_config();
 }
 
 std::string make_reset_token(const std::string& username) {

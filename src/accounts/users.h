@@ -6,7 +6,7 @@
 //   vault_prev, created, id, ended
 //
 // `id` tells a tenant from everybody else who had his name or will have it. Those from before there
-// were any have none.
+// were any have none. His home is marked with it, see admin/tenant_marks.h.
 #pragma once
 
 #include <functional>
@@ -26,13 +26,18 @@ bool is_tenant(std::string_view name);
 bool is_admin();  // the signed-in user is an administrator; false when nobody is signed in
 std::vector<std::string> tenant_names();
 
+// Of the first session of a new user. Former ones of his name never counted up to it.
+int64_t first_epoch();
+
 // The same inside CONFIG.update(), for what changes together with other settings.
 json_object& users_in(json_object& settings);
 json_object* record_in(json_object& settings, std::string_view name);  // null without one
 
-// Changes one record in place and saves the settings. False, with nothing changed, when the user is
-// gone meanwhile.
+// Changes one record and saves it, or leaves it as it was. False when the user is gone meanwhile.
 bool change_user(std::string_view name, const std::function<void(json_object& record)>& change);
+// The same, but what can't be saved still throws and counts all the same, until the next start at least.
+bool change_user_at_once(std::string_view name,
+                         const std::function<void(json_object& record)>& change);
 
 // New hash, next session epoch: every other session of the user ends at its next request, the one
 // that makes the change stays. ValueError for a name without a record.

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "accounts/users.h"
+#include "admin/tenant_marks.h"
 #include "core/constants.h"
 #include "core/settings.h"
 #include "files/upload_links.h"
@@ -111,14 +112,14 @@ TenantDeletion delete_tenant(const std::string& name, bool purge) {
     storage::with_quota_lock([&] {  // no enforcement comes between
         if (!is_same()) return;     // two have deleted him at once
         end_suspension(name);
-        CONFIG.update([&](json_object& settings) {
+        CONFIG.update_and_save([&](json_object& settings) {
             // Where the vault's disk is away, its folder comes back with it.
             if (exists(storage::vault_dir_for(name)) ||
                 (!purge && truthy(accounts::user_value(name, "vault"))))
                 storage::retire_vault(settings, name);
+            note_deletion(settings, name);
             remove_member(accounts::users_in(settings), name);
         });
-        save_config();
     });
     // Last, when nobody can make others.
     storage::delete_all_of(name);

@@ -1,8 +1,5 @@
 #include "admin/tenants.h"
 
-#include <sys/stat.h>
-#include <unistd.h>
-
 #include <algorithm>
 
 #include "accounts/links.h"
@@ -11,6 +8,7 @@
 #include "accounts/users.h"
 #include "accounts/validate.h"
 #include "admin/tenant_deletion.h"
+#include "admin/tenant_marks.h"
 #include "core/constants.h"
 #include "core/show.h"
 #include "core/texts.h"
@@ -86,11 +84,20 @@ struct NewTenant {
         parse_quota_gb(request().form().get("quota_gb", std::to_string(DEFAULT_QUOTA_GB)));
 };
 
+// An empty folder is what a power cut left of this tenant's creation, or of nobody. Accounts that live
+// there, be it in a folder that is gone by now, are somebody else's.
+bool is_free(const std::string& home) {
+    const storage::Owners owners;
+    if (owners.is_account_root(home) || !owners.accounts_under(home).empty()) return false;
+    return !lstat_of(home) ||
+           (real_path(home) == home && is_folder(home) && list_folder(home).empty());
+}
+
 // An ordinary folder "bob.vault" would become the vault of a new tenant "bob": hidden, and deleted
 // with it. A real one is his whose passphrase opens it, though the settings have lost him.
 bool takes_a_folder(const std::string& name) {
     const std::string vault = storage::vault_dir_for(name);
-    return lstat_of(home_of(name)) ||
+    return !is_free(home_of(name)) ||
            (lstat_of(vault) && !storage::is_vault_name(base_name(vault)) &&
             !(is_folder(vault) && truthy(vault::meta_in(Folder(real_path(vault))))));
 }
@@ -113,16 +120,10 @@ std::optional<std::string> problem_with(const NewTenant& tenant) {
     return {};
 }
 
-int64_t random_epoch() {
-    int64_t number = 0;
-    for (const unsigned char byte : random_bytes(6)) number = number << 8 | byte;
-    return number;
-}
-
 // False when somebody else has just taken the name.
 bool store_tenant(const NewTenant& tenant) {
     const std::string hash = accounts::generate_password_hash(tenant.password);
-    const bool stored = CONFIG.update([&](json_object& settings) {
+    return CONFIG.update_and_save([&](json_object& settings) {
         json_object& users = accounts::users_in(settings);
         if (users.contains(tenant.name)) return false;
         // What an earlier tenant of this name still holds must open nothing here: cookies carry the
@@ -132,22 +133,11 @@ bool store_tenant(const NewTenant& tenant) {
                               {"role", "tenant"},
                               {"email", tenant.email},
                               {"quota_gb", *tenant.quota},
-                              {"sess_epoch", random_epoch()},
+                              {"sess_epoch", accounts::first_epoch()},
                               {"id", random_token(12)},
                               {"created", int64_t(now())}};
         return true;
     });
-    if (!stored) return false;
-    try {
-        save_config();
-    } catch (...) {  // a full disk, most of all: the name must stay free for the next attempt
-        CONFIG.update([&](json_object& settings) {
-            remove_member(accounts::users_in(settings), tenant.name);
-        });
-        ::rmdir(home_of(tenant.name).c_str());
-        throw;
-    }
-    return true;
 }
 
 std::string welcome(const NewTenant& tenant) {
@@ -222,13 +212,14 @@ Response tenant_add() {
         files::revoke_links_into(home_of(tenant.name));
         const Folder all(STORAGE_ROOT);
         all.make(tenant.name);
-        if (::chmod(all.below(tenant.name).path().c_str(), 0755) != 0) throw_errno(tenant.name);
+        all.give(tenant.name, {0, 0, 0755});
     } catch (const OsError& error) {
         return to_list("Could not create folder: " + error.reason());
     }
     storage::ensure_tenant_group(tenant.name);
     if (!store_tenant(tenant))
         return to_list("A web user named '" + tenant.name + "' already exists.");
+    mark_home(tenant.name);
     return to_list("Tenant '" + tenant.name + "' created." + welcome(tenant), "ok");
 }
 
@@ -241,6 +232,7 @@ Response tenant_delete() {
     if (!result.refusal.empty())
         return to_list("Tenant '" + name +
                        "' was not deleted, its data is still there: " + result.refusal);
+    unmark_home(name);
     const std::string jobs =
         result.jobs ? format(" %d scheduled job(s) removed.", result.jobs) : "";
     if (!purge)

@@ -11,8 +11,8 @@
 
 namespace zarn {
 
-std::string STORAGE_ROOT, DATA_DIR, UPLOAD_TMP, JOBS_TMP, BIND_HOST, UPDATE_MANIFEST_URL,
-    INSTALL_DIR;
+std::string STORAGE_ROOT, DATA_DIR, UPLOAD_TMP, JOBS_TMP, BIND_HOST, BIND_SOCKET,
+    UPDATE_MANIFEST_URL, INSTALL_DIR;
 std::string DB_FILE, APP_LOG_DIR, APP_LOG_FILE, CONFIG_FILE, LOGIN_LOG_FILE, CAST_TOKENS_FILE;
 std::string CAST_STATE_FILE, UPDATE_MARKER, NET_MARKER, LE_HOOK, LE_INFLIGHT, FW_RULES_V4,
     FW_RULES_V6;
@@ -77,6 +77,7 @@ void read_environment() {
 
     BIND_HOST = from_environment("ZARN_BIND_HOST", "127.0.0.1");
     BIND_PORT = port_from(from_environment("ZARN_BIND_PORT", "8000"));
+    BIND_SOCKET = format("/run/zarnstorage-%d.sock", BIND_PORT);
     PUBLIC_DL_RESERVED = {21, 22, 80, 443, 990, BIND_PORT, 8080, 8443};
     UPDATE_MANIFEST_URL = from_environment("ZARN_UPDATE_URL", UPDATE_MANIFEST_DEFAULT);
     UPDATE_DISABLED = from_environment("ZARN_NO_UPDATE", "") == "1";

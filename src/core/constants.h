@@ -23,6 +23,7 @@ extern std::string UPLOAD_TMP;           // ZARN_UPLOAD_TMP: files on their way 
 extern std::string JOBS_TMP;             // ZARN_JOBS_TMP: work folders of running jobs
 extern std::string BIND_HOST;            // ZARN_BIND_HOST
 extern int BIND_PORT;                    // ZARN_BIND_PORT
+extern std::string BIND_SOCKET;          // where Apache finds the panel
 extern std::string UPDATE_MANIFEST_URL;  // ZARN_UPDATE_URL
 extern bool UPDATE_DISABLED;             // ZARN_NO_UPDATE=1
 extern std::string INSTALL_DIR;  // the folder of the program, with `static` and `deploy` in it

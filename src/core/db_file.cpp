@@ -55,6 +55,8 @@ CREATE TABLE IF NOT EXISTS upload_link_files (
     id INTEGER PRIMARY KEY AUTOINCREMENT, link_id TEXT NOT NULL, filename TEXT NOT NULL,
     size INTEGER NOT NULL, ip TEXT, ts REAL NOT NULL);
 CREATE INDEX IF NOT EXISTS idx_upload_link_files_link ON upload_link_files(link_id);
+CREATE TABLE IF NOT EXISTS folder_moves (
+    id INTEGER PRIMARY KEY AUTOINCREMENT, source TEXT NOT NULL, target TEXT NOT NULL);
 )";
 
 // Columns that came after their tables.
@@ -94,8 +96,11 @@ void harden_db_perms() {
 void prune_login_log() {
     double time = now();
     auto [aged, surplus, expired] = db([&](Db& d) {
-        int64_t by_age =
-            d.run("DELETE FROM login_log WHERE ts < ?", time - LOGIN_LOG_MAX_DAYS * 86400.0);
+        // Some newer ones must be there: a clock that is far ahead for an hour empties nothing.
+        int64_t by_age = d.run(
+            "DELETE FROM login_log WHERE ts < ?1 AND "
+            "(SELECT COUNT(*) FROM login_log WHERE ts >= ?1) >= 20",
+            time - LOGIN_LOG_MAX_DAYS * 86400.0);
         int64_t by_count = d.run(
             "DELETE FROM login_log WHERE id NOT IN (SELECT id FROM login_log ORDER BY id DESC "
             "LIMIT ?)",

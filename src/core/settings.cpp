@@ -10,6 +10,12 @@ namespace zarn {
 
 Settings CONFIG;
 
+namespace {
+
+std::mutex saving;
+
+}  // namespace
+
 Settings::Snapshot Settings::snapshot() const {
     std::lock_guard lock(current_lock_);
     return current_;
@@ -18,6 +24,12 @@ Settings::Snapshot Settings::snapshot() const {
 void Settings::replace(Snapshot next) {
     std::lock_guard lock(current_lock_);
     current_.swap(next);  // the old state is freed after the lock, by whoever lets go of it last
+}
+
+void Settings::save(Snapshot next) {
+    std::lock_guard lock(saving);  // until both are the same again
+    db([&](Db& d) { write_settings(d, *next); });
+    replace(std::move(next));
 }
 
 json Settings::get(Setting setting) const {
@@ -60,7 +72,6 @@ void Settings::remove(Setting setting) {
 }
 
 void save_config() {
-    static std::mutex saving;
     {
         std::lock_guard lock(saving);
         auto all = CONFIG.snapshot();  // after the lock: an older state never follows a newer one
@@ -70,24 +81,12 @@ void save_config() {
 }
 
 void set_and_save(const std::vector<SettingValue>& wanted) {
-    const auto put = [](json_object& all, const std::vector<SettingValue>& values) {
-        for (const auto& [setting, value] : values) {
+    CONFIG.update_and_save([&](json_object& all) {
+        for (const auto& [setting, value] : wanted) {
             remove_member(all, setting->key);
             if (!value.is_null()) all[setting->key] = value;
         }
-    };
-    std::vector<SettingValue> former;
-    CONFIG.update([&](json_object& all) {
-        for (const SettingValue& one : wanted)
-            former.push_back({one.setting, member(all, one.setting->key)});
-        put(all, wanted);
     });
-    try {
-        save_config();
-    } catch (...) {
-        CONFIG.update([&](json_object& all) { put(all, former); });
-        throw;
-    }
 }
 
 void load_settings() {

@@ -7,6 +7,8 @@
 //     CONFIG.update([&](json_object& all) { all["smtp_host"] = host; });
 //     save_config();
 //
+// What people are told counts only once it is on the disk: update_and_save() does both or neither.
+//
 // core/register.h names every setting, with what holds while nobody has set it. Web users stand
 // beside them under `web_users`, by name: accounts/users.h reads them.
 #pragma once
@@ -39,22 +41,32 @@ class Settings {
     // Returns what `change` returns. An exception leaves the store as it was.
     template <class Change>
     auto update(Change&& change) {
-        std::lock_guard lock(changing_);
-        auto next = std::make_shared<json_object>(*snapshot());
-        if constexpr (std::is_void_v<decltype(change(*next))>) {
-            change(*next);
-            replace(std::move(next));
-        } else {
-            auto result = change(*next);
-            replace(std::move(next));
-            return result;
-        }
+        return change_with(change, &Settings::replace);
+    }
+    // The same, and saves. Where that fails, the store stays as it was, too.
+    template <class Change>
+    auto update_and_save(Change&& change) {
+        return change_with(change, &Settings::save);
     }
     void set(Setting setting, json value);
     void remove(Setting setting);
 
   private:
+    template <class Change>
+    auto change_with(Change& change, void (Settings::*store)(Snapshot)) {
+        std::lock_guard lock(changing_);
+        auto next = std::make_shared<json_object>(*snapshot());
+        if constexpr (std::is_void_v<decltype(change(*next))>) {
+            change(*next);
+            (this->*store)(std::move(next));
+        } else {
+            auto result = change(*next);
+            (this->*store)(std::move(next));
+            return result;
+        }
+    }
     void replace(Snapshot next);
+    void save(Snapshot next);
 
     std::mutex changing_;
     mutable std::mutex current_lock_;
@@ -67,8 +79,7 @@ extern Settings CONFIG;
 // keeps the change in memory for the next one. Callers may hold a lock of their own area.
 void save_config();
 
-// For what the host follows: changes these settings and saves them, or leaves them as they were. A
-// null removes one.
+// Changes these settings and saves them, or leaves them as they were. A null removes one.
 struct SettingValue {
     Setting setting;
     json value;

@@ -28,21 +28,22 @@ std::string link_key() {
     return sha256("zarn-dl:" + CONFIG.text("secret_key"));
 }
 
-// A link outlives its tenant, and must open nothing of the next one of his name. So behind the path
-// and a NUL stands whose it was.
+// Whose a path is, "" for nobody's. Tenants from before there were ids have only their name.
+std::string tenant_of(const std::string& path) {
+    const std::string name = storage::top_of(path);
+    return accounts::is_tenant(name) ? text_of(accounts::user_value(name, "id"), name) : "";
+}
+
+// Behind the path and a NUL stands whose it was: the link ends with him, and opens nothing of the next
+// one of his name.
 std::string sealed(const std::string& path) {
-    const std::string tenant = text_of(accounts::user_value(storage::top_of(path), "id"));
-    return fernet_seal(link_key(), path + '\0' + tenant);
+    return fernet_seal(link_key(), path + '\0' + tenant_of(path));
 }
 
 bool is_of_former_tenant(const std::string& path, const FernetText& link) {
-    const json_object tenant = accounts::web_user(storage::top_of(path));
-    if (path.size() < link.text.size()) {
-        const std::string id = text_of(member(tenant, "id"));
-        return !id.empty() && id != link.text.substr(path.size() + 1);
-    }
+    if (path.size() < link.text.size()) return link.text.substr(path.size() + 1) != tenant_of(path);
     // Older links hold the path alone.
-    const json& created = member(tenant, "created");
+    const json created = accounts::user_value(storage::top_of(path), "created");
     return created.is_number() && link.made <= int_of(created);
 }
 

@@ -45,18 +45,15 @@ Listen {port}
     RequestHeader set X-Forwarded-Proto "https"
     RequestHeader set X-Forwarded-Port "{port}"
     ProxyPreserveHost On
-    ProxyPass        /dl/ http://127.0.0.1:{panel}/dl/ ping=60 timeout=1800
-    ProxyPassReverse /dl/ http://127.0.0.1:{panel}/dl/
-    ProxyPass        /up/ http://127.0.0.1:{panel}/up/ ping=60 timeout=1800
-    ProxyPassReverse /up/ http://127.0.0.1:{panel}/up/
-    ProxyPass        /api/pw/ http://127.0.0.1:{panel}/api/pw/ ping=60 timeout=1800
-    ProxyPassReverse /api/pw/ http://127.0.0.1:{panel}/api/pw/
+    ProxyPass /dl/ unix:{panel}|http://127.0.0.1/dl/ ping=60 timeout=1800 iobuffersize=65536
+    ProxyPass /up/ unix:{panel}|http://127.0.0.1/up/ ping=60 timeout=1800
+    ProxyPass /api/pw/ unix:{panel}|http://127.0.0.1/api/pw/ ping=60 timeout=1800
 </VirtualHost>
 )";
 
 std::string site_text() {
     return fill(SITE, {{"port", std::to_string(public_dl_port())},
-                       {"panel", std::to_string(BIND_PORT)},
+                       {"panel", BIND_SOCKET},
                        {"cert", tls_cert()},
                        {"key", tls_key()}});
 }

@@ -41,7 +41,7 @@ json_object stored(const std::string& user, const CastRecord& record) {
     if (!record.name.empty()) entry["name"] = record.name;
     if (!record.sid.empty()) entry["sid"] = record.sid;
     entry["user"] = user;
-    entry["ts"] = record.ts;
+    entry["ts"] = now() - record.age();
     if (record.stopped) entry["stopped"] = true;
     return entry;
 }
@@ -54,7 +54,8 @@ std::optional<CastRecord> restored(const json& entry) {
     if (record.vid.empty() || !pos || !dur || !ts) return {};
     if (!member(entry, "pos").is_null()) record.pos = *pos;
     record.dur = *dur;
-    record.ts = *ts;
+    // A box without a battery may begin in the past.
+    record.changed = steady_now() - std::max(0.0, now() - *ts);
     record.mtok = text_of(member(entry, "mtok"));
     if (const auto* subs = member(entry, "subs").if_array()) record.subs = *subs;
     record.name = text_of(member(entry, "name"));
@@ -83,13 +84,17 @@ auto record_of(const std::string& user, const std::string& vid) {
 
 }  // namespace
 
+double CastRecord::age() const {
+    return steady_now() - changed;
+}
+
 bool CastRecord::is_live() const {
-    return !stopped && now() - ts <= CAST_BEAT_STALE;
+    return !stopped && age() <= CAST_BEAT_STALE;
 }
 
 double CastRecord::place() const {
     // While the TV plays, the film has gone on since its last report.
-    return pos ? *pos + (is_live() ? now() - ts : 0) : 0;
+    return pos ? *pos + (is_live() ? age() : 0) : 0;
 }
 
 bool CastRecord::is_over() const {
@@ -123,7 +128,7 @@ void cast_state_note(const std::string& user, const CastNews& news) {
     if (!news.name.empty()) record.name = news.name;
     if (!news.sid.empty()) record.sid = news.sid;
     // The time belongs to the place: a film that is only asked for again hasn't moved since.
-    if (news.pos || !record.pos) record.ts = now();
+    if (news.pos || !record.pos) record.changed = steady_now();
     save_records();
 }
 
@@ -140,7 +145,7 @@ std::optional<CastRecord> cast_state_stop(const std::string& user, const std::st
         record.pos = record.place();
     record.stopped = true;
     record.sid.clear();
-    record.ts = now();
+    record.changed = steady_now();
     save_records();
     return record;
 }
@@ -158,9 +163,7 @@ std::optional<CastRecord> cast_state_clear(const std::string& user, const std::s
 std::optional<CastRecord> cast_record(const std::string& user) {
     std::lock_guard lock(state.lock);
     const auto found = state.records.find(user);
-    if (found == state.records.end()) return {};
-    const double age = now() - found->second.ts;
-    if (age < 0 || age > CAST_STATE_TTL) return {};
+    if (found == state.records.end() || found->second.age() > CAST_STATE_TTL) return {};
     return found->second;
 }
 

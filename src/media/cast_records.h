@@ -16,10 +16,11 @@ struct CastRecord {
     std::string mtok;           // the cast token through which the TV plays it
     json_array subs;            // its subtitles as /cast/mint gave them
     std::string name;
-    std::string sid;  // of the session that a page can join
-    double ts = 0;    // of the last change
+    std::string sid;     // of the session that a page can join
+    double changed = 0;  // by the steady clock: setting the other one loses no place
     bool stopped = false;
 
+    double age() const;    // seconds since then
     bool is_live() const;  // a TV still reports it
     double place() const;  // where the film is by now
     bool is_over() const;  // at its end, or nearly

@@ -149,13 +149,13 @@ Response relay_stream(const std::string& url, const std::string& default_mime,
 }
 
 Response relay_link(int idx, const std::string& default_mime) {
-    const std::string link = stream_link(idx).url;
-    const auto target = relay_target(link);
+    const StreamLink link = stream_link(idx);
+    const auto target = relay_target(link.url);
     if (!target) fail(403);
-    const std::string here = url_for(request().endpoint, {{"idx", std::to_string(idx)}});
+    const std::string here = stream_address(request().endpoint, idx, link);
     return relay_stream(
-        *target, default_mime.empty() ? stream_kind(link).mime : default_mime,
-        [&](const std::string& url) { return here + "?r=" + percent_encode(stream_ref(url)); });
+        *target, default_mime.empty() ? stream_kind(link.url).mime : default_mime,
+        [&](const std::string& url) { return here + "&r=" + percent_encode(stream_ref(url)); });
 }
 
 // A tag with the addresses in its URI="..." attributes replaced.

@@ -12,8 +12,6 @@ namespace {
 
 constexpr int STREAM_REF_TTL = 21600;
 
-constexpr int64_t CLOCK_SKEW = 60;  // seconds that a reference may seem to come from the future
-
 std::string stream_key() {
     return sha256("zarn-stream:" + CONFIG.text("secret_key"));
 }
@@ -35,8 +33,8 @@ std::string stream_ref(const std::string& url) {
 std::optional<std::string> stream_deref(const std::string& token) {
     const auto opened = fernet_open(stream_key(), token);
     if (!opened) return {};
-    const int64_t age = int64_t(now()) - opened->made;
-    if (age > STREAM_REF_TTL || age < -CLOCK_SKEW) return {};
+    // Whoever sets the clock back goes on watching.
+    if (std::abs(int64_t(now()) - opened->made) > STREAM_REF_TTL) return {};
     return opened->text;
 }
 

@@ -8,6 +8,7 @@
 #include "core/texts.h"
 #include "media/cast_tokens.h"
 #include "media/stream_urls.h"
+#include "media/tokens.h"
 #include "platform/log.h"
 #include "platform/router.h"
 #include "platform/text.h"
@@ -99,14 +100,31 @@ std::optional<Response> streaming_gate() {
 StreamLink stream_link(int idx) {
     for_administrators();
     const json_array links = links_in(*CONFIG.snapshot());
-    if (size_t(idx) >= links.size()) fail(404);
-    return {text_of(member(links[size_t(idx)], "name")),
-            text_of(member(links[size_t(idx)], "url"))};
+    const std::string meant = request().query.get("link");
+    for (size_t i = 0; i < links.size(); i++) {
+        const std::string url = text_of(member(links[i], "url"));
+        if (meant.empty() ? i == size_t(idx) : media_id(url) == meant)
+            return {text_of(member(links[i], "name")), url};
+    }
+    fail(404);
+}
+
+std::string stream_address(const std::string& endpoint, int idx, const StreamLink& link) {
+    return url_for(endpoint, {{"idx", std::to_string(idx)}, {"link", media_id(link.url)}});
 }
 
 Response streaming() {
     for_administrators();
-    return web::page("STREAMING", {{"links", links_in(*CONFIG.snapshot())}});
+    json_array rows;
+    for (const json& stored : links_in(*CONFIG.snapshot())) {
+        const StreamLink link{text_of(member(stored, "name")), text_of(member(stored, "url"))};
+        const int idx = int(rows.size());
+        rows.push_back({{"name", link.name},
+                        {"url", link.url},
+                        {"play", stream_address("streaming_play", idx, link)},
+                        {"check", stream_address("streaming_check", idx, link)}});
+    }
+    return web::page("STREAMING", {{"links", rows}});
 }
 
 Response streaming_add() {
@@ -149,9 +167,7 @@ Response streaming_del() {
 Response streaming_play(int idx) {
     const StreamLink link = stream_link(idx);
     const StreamKind kind = stream_kind(link.url);
-    const auto here = [&](const char* endpoint) {
-        return url_for(endpoint, {{"idx", std::to_string(idx)}});
-    };
+    const auto here = [&](const char* endpoint) { return stream_address(endpoint, idx, link); };
     return web::page("STREAM_PLAYER", {{"name", link.name},
                                        {"url", link.url},
                                        {"kind", kind.kind},

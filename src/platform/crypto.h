@@ -92,10 +92,10 @@ struct FernetText {
 std::optional<FernetText> fernet_open(std::string_view key, std::string_view token);
 
 // Readable but signed and dated JSON, safe in URLs. `purpose` keeps tokens of one kind from passing
-// as another. Opening gives nothing for a forged token, one older than `max_age` seconds, or
-// one dated more than `most_ahead` seconds from now, as they are once the clock was set back.
+// as another. Opening gives nothing for a forged token, nor for one made more than `max_age` seconds
+// ago, or ahead: whoever sets the clock back must find his pages still working.
 std::string sign_value(std::string_view secret, std::string_view purpose, const json& value);
 std::optional<json> open_signed(std::string_view secret, std::string_view purpose,
-                                std::string_view token, int64_t max_age, int64_t most_ahead = 0);
+                                std::string_view token, int64_t max_age);
 
 }  // namespace zarn

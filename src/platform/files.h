@@ -34,7 +34,8 @@ class Fd {
     int fd_ = -1;
 };
 
-const char* c_path(const std::string& path);  // refuses a NUL
+const char* c_text(const std::string& text);  // refuses a NUL
+const char* c_path(const std::string& path);  // and what lies on a silent disk (silent_disks.h)
 
 // One "/" between them: an absolute name stays below the folder.
 std::string join_path(std::string_view folder, std::string_view name);
@@ -74,6 +75,10 @@ void replace_file(const std::string& path, std::string_view text, std::optional<
 void replace_file(const std::string& path, const std::function<void(int file)>& write,
                   std::optional<mode_t> mode = {});
 void replace_link(const std::string& path, const std::string& target);  // or a file by a link
+// Notes on a folder, for what must be known wherever its disk goes. Only root sees them. "" for none:
+// some file systems take none, and what a disk refuses is logged.
+std::string note_on(const std::string& folder, const std::string& name);
+void set_note(const std::string& folder, const std::string& name, const std::string& text);
 // Returns when everything written to that folder's file system is on the disk.
 void flush_disk(const std::string& folder);
 void make_folders(const std::string& path);  // with missing parents; an existing folder is fine

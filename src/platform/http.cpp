@@ -182,8 +182,7 @@ std::vector<std::pair<std::string, std::string>> Session::take_flashes() {
 Session Session::open(std::string_view cookie, std::string_view secret) {
     Session session;
     if (cookie.empty()) return session;
-    // Whoever sets the clock back stays signed in.
-    auto opened = open_signed(secret, "session", cookie, SESSION_LIFETIME, SESSION_LIFETIME);
+    auto opened = open_signed(secret, "session", cookie, SESSION_LIFETIME);
     if (!opened || !opened->is_object()) return session;
     session.values_ = std::move(opened->as_object());
     session.permanent = session.was_permanent_ = remove_member(session.values_, PERMANENT);

@@ -103,6 +103,7 @@ void write_log(LogLevel level, const std::string& message, const std::string& de
     if (!log.file) open_file(log);  // it couldn't be opened again after the last rotation
     struct stat status {};          // asked each time: somebody may have emptied the file
     fstat(log.file.get(), &status);
+    if (!status.st_nlink) open_file(log);  // or deleted it
     if (uint64_t(status.st_size) + line.size() >= log.setup.max_bytes) rotate(log);
     if (!log.file || !write_line(log.file.get(), line))
         write_line(2, "the log file can't be written\n");

@@ -1,6 +1,7 @@
 #include "platform/server.h"
 
 #include <arpa/inet.h>
+#include <grp.h>
 #include <netdb.h>
 #include <netinet/tcp.h>
 #include <poll.h>
@@ -8,7 +9,9 @@
 #include <signal.h>
 #include <sys/sendfile.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/uio.h>
+#include <sys/un.h>
 
 #include <algorithm>
 #include <boost/beast/http/basic_parser.hpp>
@@ -33,6 +36,7 @@ using Refusal = beast::http::error;
 constexpr size_t MOST_HEAD = 64 << 10;    // request line and headers; links carry long tokens
 constexpr size_t IDLE_BUFFER = 4 << 10;   // what a sleeping connection keeps
 constexpr size_t SHORT_REST = 256 << 10;  // of a body: worth reading to keep the connection
+constexpr uint64_t PACKET = 64 << 10;     // no packet is larger
 constexpr int LINGER = 30;                // seconds of silence that end a refused body
 // Handlers render pages and read databases here. Pages that are never touched cost nothing, and
 // below 2 MiB the kernel can't back a stack with one huge page.
@@ -129,6 +133,7 @@ bool is_host(std::string_view host) {
 }
 
 std::string address_of(const sockaddr_storage& socket) {
+    if (socket.ss_family == AF_UNIX) return "127.0.0.1";
     char text[INET6_ADDRSTRLEN] = "";
     if (socket.ss_family == AF_INET) {
         auto& address = reinterpret_cast<const sockaddr_in&>(socket);
@@ -365,9 +370,13 @@ class Connection {
         if (auto* text = std::get_if<std::string>(&response.body)) {
             send_all({head_of(response, text->size()), bare ? "" : std::string_view(*text)});
         } else if (auto* slice = std::get_if<FileSlice>(&response.body)) {
-            bool filled = !bare && slice->length;
+            const bool filled = !bare && slice->length;
+            // Where many packets leave, all of them are full; the rest goes at once when it ends.
+            const bool many = filled && slice->length > PACKET;
+            if (many) cork(true);
             if (send_all({head_of(response, slice->length)}, filled ? MSG_MORE : 0) && filled)
                 send_slice(*slice);
+            if (many) cork(false);
         } else {
             auto& stream = std::get<Stream>(response.body);
             if (bare)
@@ -377,6 +386,8 @@ class Connection {
         }
         return response.status;
     }
+
+    void cork(int on) { setsockopt(socket_.get(), IPPROTO_TCP, TCP_CORK, &on, sizeof on); }
 
     void send_slice(const FileSlice& slice) {
         off_t offset = off_t(slice.offset);
@@ -468,6 +479,24 @@ Fd listen_on(const std::string& host, int port) {
     return socket;
 }
 
+// Nobody but root can connect before the file belongs to the web server's group.
+Fd listen_at(const std::string& path) {
+    sockaddr_un address{};
+    address.sun_family = AF_UNIX;
+    if (path.size() >= sizeof address.sun_path) throw OsError(ENAMETOOLONG, path);
+    path.copy(address.sun_path, path.size());
+    unlink(path.c_str());  // of the last run
+    Fd socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    if (!socket || bind(socket.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) ||
+        chmod(path.c_str(), 0600))
+        throw_errno(path);
+    const group* proxy = getgrnam("www-data");
+    if (proxy && (chown(path.c_str(), uid_t(-1), proxy->gr_gid) || chmod(path.c_str(), 0660)))
+        throw_errno(path);
+    if (listen(socket.get(), SOMAXCONN)) throw_errno(path);
+    return socket;
+}
+
 void* run_connection(void* argument) {
     std::unique_ptr<Connection> connection(static_cast<Connection*>(argument));
     pthread_setname_np(pthread_self(), "http");
@@ -479,11 +508,7 @@ void* run_connection(void* argument) {
     return nullptr;
 }
 
-}  // namespace
-
-void serve(const ServerOptions& options) {
-    signal(SIGPIPE, SIG_IGN);  // sendfile() to a client that has gone
-    Fd listener = listen_on(options.host, options.port);
+[[noreturn]] void take_connections(const Fd& listener, const ServerOptions& options) {
     pthread_attr_t attributes;
     pthread_attr_init(&attributes);
     pthread_attr_setstacksize(&attributes, STACK);
@@ -508,6 +533,18 @@ void serve(const ServerOptions& options) {
         // Out of descriptors or threads: some will be free again.
         std::this_thread::sleep_for(std::chrono::milliseconds(200));
     }
+}
+
+}  // namespace
+
+void serve(const ServerOptions& options) {
+    signal(SIGPIPE, SIG_IGN);  // sendfile() to a client that has gone
+    const Fd port = listen_on(options.host, options.port);
+    if (!options.socket.empty())
+        std::thread([&options, socket = listen_at(options.socket)] {
+            take_connections(socket, options);
+        }).detach();
+    take_connections(port, options);
 }
 
 }  // namespace zarn

@@ -13,8 +13,9 @@ namespace zarn {
 struct ServerOptions {
     std::string host = "127.0.0.1";
     int port = 8000;
-    std::string name;   // the Server header
-    int silence = 600;  // seconds without a byte after which a connection is given up
+    std::string socket;  // where the proxy finds it too when set: quicker than through a port
+    std::string name;    // the Server header
+    int silence = 600;   // seconds without a byte after which a connection is given up
     // Runs with the request in scope and must not throw. Its answer leaves as it is.
     std::function<Response(Request&)> handle;
     // One line a request, after its answer, when set: never holds a query or a secret of the path.

@@ -90,7 +90,7 @@ std::string sign_value(std::string_view secret, std::string_view purpose, const 
 }
 
 std::optional<json> open_signed(std::string_view secret, std::string_view purpose,
-                                std::string_view token, int64_t max_age, int64_t most_ahead) {
+                                std::string_view token, int64_t max_age) {
     size_t last = token.rfind('.');
     if (last == token.npos) return {};
     std::string_view text = token.substr(0, last);
@@ -99,7 +99,7 @@ std::optional<json> open_signed(std::string_view secret, std::string_view purpos
     // Ours from here on, so it has the form that sign_value gives it.
     size_t dot = text.find('.');
     int64_t age = int64_t(now()) - parse_int(text.substr(dot + 1)).value();
-    if (age > max_age || age < -most_ahead) return {};
+    if (std::abs(age) > max_age) return {};
     return parse_json(unbase64url(text.substr(0, dot)).value());
 }
 

@@ -82,6 +82,16 @@ Account require_account() {
     return *account;
 }
 
+// First in each change of a caller's. His request took its time: his browser may have been revoked
+// meanwhile, with a new password or the whole account, whose name may be somebody else's.
+void begin_change(Db& d) {
+    d.run("BEGIN IMMEDIATE");
+    if (!d.one("SELECT 1 FROM pw_devices JOIN pw_creds ON pwm_user = username "
+               "WHERE token_hash = ? AND pw_devices.epoch = COALESCE(pw_creds.epoch, 0)",
+               hash_of_token()))
+        refuse(401, "unauthorized");
+}
+
 // The account, if that is its password, and its code where it has a second factor.
 Account prove_account(const std::string& name, const std::string& password, const json& code) {
     const web::Claim claim(DOOR, name);
@@ -129,13 +139,7 @@ Response store_vault(const Account& caller) {
     const size_t size = upload.blob.size();
     const double updated = now();
     const int64_t revision = db([&](Db& d) {
-        d.run("BEGIN IMMEDIATE");
-        // An upload takes its time: its browser may have been revoked, with a new password or the
-        // whole account, whose name may be somebody else's.
-        if (!d.one("SELECT 1 FROM pw_devices JOIN pw_creds ON pwm_user = username "
-                   "WHERE token_hash = ? AND pw_devices.epoch = COALESCE(pw_creds.epoch, 0)",
-                   hash_of_token()))
-            refuse(401, "unauthorized");
+        begin_change(d);
         const int64_t current = revision_in(d, caller.name).value_or(0);
         if (upload.base_revision != current) refuse(409, "conflict", {{"revision", current}});
         // Every minute counts, too. Else a box that was restored from an old copy would come to
@@ -229,6 +233,7 @@ Response pw_revoke() {
     const json body = body_of_request(PW_ENROLL_MAX);
     const json& id = member(body, "device_id");
     db([&](Db& d) {
+        begin_change(d);
         if (truthy(member(body, "all")))
             d.run("DELETE FROM pw_devices WHERE username = ?", caller.name);
         else if (truthy(id))

@@ -186,7 +186,10 @@ class Flow {
             for (size_t i = 0; i < table.columns.size(); i++) {
                 Ink ink = table.inks[std::min(i, table.inks.size() - 1)];
                 if (head) ink = {Face::helvetica_bold, ink.size, WHITE};
-                canvas_.text(x + PADDING, y_ - 5 - 6 - 0.3 * ink.size, table.rows[row][i], ink);
+                const std::string& text = table.rows[row][i];
+                const double room = table.columns[i] - 2 * PADDING;
+                ink.size *= room / std::max(room, canvas_.width_of(text, ink));
+                canvas_.text(x + PADDING, y_ - 5 - 6 - 0.3 * ink.size, text, ink);
                 x += table.columns[i];
             }
             advance(ROW);

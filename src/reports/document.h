@@ -37,7 +37,7 @@ struct Picture {
     Strip part = {};
 };
 
-// One line a cell, 22 points a row, as many pages as it takes.
+// One line a cell, set smaller where it is too long; 22 points a row, as many pages as it takes.
 struct Table {
     std::vector<double> columns;  // widths
     std::vector<std::vector<std::string>> rows;

@@ -79,7 +79,7 @@ std::string build_report_pdf(const json_object& data) {
     }
 
     Table users =
-        list({32, 20, 34, 30, 44}, {"User", "Role", "Last login", "Last IP", "Device"}, 8.5, NAVY);
+        list({32, 20, 34, 44, 30}, {"User", "Role", "Last login", "Last IP", "Device"}, 8.5, NAVY);
     for (const json& user : data.at("web_users").as_array())
         users.rows.push_back({shown(user, "name"), shown(user, "role"), shown(user, "last_login_h"),
                               shown(user, "last_ip"), shown(user, "last_device")});

@@ -84,6 +84,26 @@ std::optional<User> find_user(const std::string& name) {
     return user;
 }
 
+// What an account leaves behind keeps its number: a folder that somebody has moved, or everything when
+// the power goes. So none is given twice. The highest is noted on the disk with the data, which may come
+// from another host.
+constexpr const char* HIGHEST_NUMBER = "highest-account";
+
+int64_t highest_number() {
+    return parse_int(note_on(STORAGE_ROOT, HIGHEST_NUMBER)).value_or(0);
+}
+
+void keep_number(uid_t id) {
+    if (id > highest_number()) set_note(STORAGE_ROOT, HIGHEST_NUMBER, std::to_string(id));
+}
+
+// Where the host's numbers end, they begin anew.
+std::string lowest_free_number() {
+    constexpr int64_t FIRST = 1000, LAST = 59'000;
+    const int64_t next = highest_number() + 1;
+    return std::to_string(next > FIRST && next < LAST ? next : FIRST);
+}
+
 // Somebody can have given one number to several users by hand.
 bool is_taken(uid_t id) {
     std::vector<char> buffer(65536);
@@ -230,8 +250,9 @@ void make_user(const std::string& name, const Home& home) {
         throw AccountError(At::end, error.reason());
     }
     const RunResult result =
-        account_tool({"useradd", "-M", "-d", home.path, "-s", NOLOGIN, "-g", home.group, name});
-    if (result.ok()) return;
+        account_tool({"useradd", "-M", "-d", home.path, "-s", NOLOGIN, "-g", home.group, "-K",
+                      "UID_MIN=" + lowest_free_number(), name});
+    if (const auto user = host_user(name); user && result.ok()) return keep_number(user->id);
     const AccountError error(At::user, complaint(result));
     constexpr int NAME_IN_USE = 9;
     // With any other status it may have made the user all the same.
@@ -288,6 +309,7 @@ void AccountChanges::move(const FtpAccount& account, const std::string& path) {
 
 void AccountChanges::set_password(const FtpAccount& account, const std::string& password) {
     change_password(account.name, password, account.real_home);
+    end_sessions_of({account.name});
 }
 
 void AccountChanges::remove(const std::vector<std::string>& names,
@@ -330,6 +352,7 @@ void finish_homes() {
         const AccountChanges changes;
         const Owners owners;
         for (const FtpAccount& account : owners.accounts()) {
+            if (account.has_unix_user) keep_number(account.uid);
             if (!account.has_unix_user || !is_unfinished(account.real_home)) continue;
             log_warning("FTP account %s gets its home now: it was cut short", account.name);
             try {

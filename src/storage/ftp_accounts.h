@@ -33,7 +33,7 @@ class AccountChanges {
     // account gets it with all that lies there, unless it already belongs to another account.
     void create(const std::string& name, const std::string& password, const std::string& home);
     void move(const FtpAccount& account, const std::string& home);
-    // The accounts of a suspended tenant stay locked.
+    // Ends the sessions that began with the old one. The accounts of a suspended tenant stay locked.
     void set_password(const FtpAccount& account, const std::string& password);
 
     // Deletes all of them, or none: while somebody is signed in to one, a backup may be running.

@@ -42,6 +42,15 @@ void retire_vault(json_object& settings, const std::string& username) {
     settings["vaults_retired"] = std::move(names);
 }
 
+void reclaim_vault(json_object& settings, const std::string& username) {
+    if (const auto names = member(settings, "vaults_retired").if_array()) {
+        json_array others;
+        for (const json& name : *names)
+            if (name != json(username)) others.push_back(name);
+        settings["vaults_retired"] = std::move(others);
+    }
+}
+
 bool is_former_vault(std::string_view username) {
     return is_retired(username) && !truthy(accounts::user_value(username, "vault"));
 }

@@ -21,6 +21,7 @@ bool is_vault_name(std::string_view name);
 // A tenant's vault can outlive him. Nobody can open it any more, so it stays hidden, counts for nobody,
 // and the next tenant of that name gets an empty one beside it.
 void retire_vault(json_object& settings, const std::string& username);
+void reclaim_vault(json_object& settings, const std::string& username);  // it is his after all
 bool is_former_vault(std::string_view username);  // what lies in the place of his own
 void set_vault_aside(const std::string& username);
 

@@ -118,8 +118,11 @@ std::string repair_ftp_sessions() {
     // What deploy/vsftpd.conf has had only since then, with the value that nobody had chosen. Without
     // the last three, backups miss files that have just changed, or come back without some.
     constexpr std::pair<const char*, const char*> NEWER[] = {
-        {"max_per_ip=300", "max_per_ip=0"}, {"chmod_enable=NO", ""},
-        {"force_dot_files=YES", ""},        {"use_localtime=NO", "use_localtime=YES"},
+        {"max_per_ip=300", "max_per_ip=0"},
+        {"chmod_enable=NO", ""},
+        {"cmds_denied=SITE", ""},
+        {"force_dot_files=YES", ""},
+        {"use_localtime=NO", "use_localtime=YES"},
         {"utf8_filesystem=YES", ""},
     };
     change_ftp_settings([&](Lines& lines) {
@@ -137,15 +140,7 @@ std::string repair_ftp_sessions() {
     return "";
 }
 
-std::string repair_room_for_clients() {
-    if (!is_folder("/etc/apache2/conf-enabled")) return "";
-    const std::string script = join_path(INSTALL_DIR, "deploy/apache/apply-web-redirects.sh");
-    const RunResult applied = run({"bash", script}, {.timeout = seconds(180)});
-    if (!applied.ok()) throw std::runtime_error(trim(applied.err));
-    return "";
-}
-
-std::string repair_infra_refresh() {
+void refresh_companions() {
     std::vector<std::string> failures;
     for (const Companion& tool : COMPANIONS) {
         try {
@@ -154,6 +149,10 @@ std::string repair_infra_refresh() {
             failures.push_back(error.what());
         }
     }
+    if (!failures.empty()) throw std::runtime_error(join(failures, "; "));
+}
+
+std::string repair_infra_refresh() {
     try {
         tighten_ftp_mask();
     } catch (const OsError& error) {
@@ -164,7 +163,7 @@ std::string repair_infra_refresh() {
     } catch (const OsError& error) {
         log_warning("repair: could not apply MemoryMax: %s", error);
     }
-    if (!failures.empty()) throw std::runtime_error(join(failures, "; "));
+    refresh_companions();
     return "";
 }
 

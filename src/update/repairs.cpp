@@ -16,7 +16,6 @@ const std::vector<Repair>& all_repairs() {  // in the order in which they run
         {"2.43-vault-quota-notice", repair_vault_quota_notice},
         {"2.43-tenant-groups", repair_tenant_groups},
         {"2.26-web-folder-owners", repair_web_folder_owners},
-        {"2.55-room-for-clients", repair_room_for_clients},
         {"2.55-ftp-sessions", repair_ftp_sessions},
     };
     return repairs;

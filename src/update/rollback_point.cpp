@@ -16,6 +16,7 @@
 #include "platform/folder.h"
 #include "platform/log.h"
 #include "platform/threads.h"
+#include "update/repairs.h"
 
 namespace zarn::update {
 namespace {
@@ -133,6 +134,11 @@ void finalize_update() {
         if (pending_version() != APP_VERSION) return;  // somebody else was quicker
         raise_replay_floor();
         try {
+            refresh_companions();  // not earlier: the old watchdog takes this release back if need be
+        } catch (const std::exception& error) {
+            log_warning("update finalize: %s", error);
+        }
+        try {
             remove_release(rollback_point());
         } catch (const OsError& error) {
             log_warning("update finalize: %s", error);
@@ -140,6 +146,7 @@ void finalize_update() {
         ::unlink(UPDATE_MARKER.c_str());
     }
     log_warning("self-update to v%s finalized (rollback point released)", APP_VERSION);
+    // Not before: a former release that comes back must find its own site in Apache.
     start_thread("web-redirects", refresh_web_redirects);
 }
 

@@ -112,7 +112,14 @@ json meta_in(const Folder& folder) {
 }
 
 json_object Vault::files(const Key& key) const {
-    return index_for_user(*this, key, true);
+    json_object files = index_for_user(*this, key, true);
+    // The power may go before a file is listed, and backups copy the index before the files.
+    for (const std::string& blob : blobs()) {
+        const std::string id = split_extension(blob).first;
+        if (!files.contains(id) && opens_with(folder.open(readable(blob, key), O_RDONLY), key))
+            files[id] = {{"name", t("vault_unnamed")}};
+    }
+    return files;
 }
 
 json_object read_index(const Vault& vault, const std::string& name, const Key& key) {

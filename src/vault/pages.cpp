@@ -31,6 +31,11 @@ Response to_page(std::string_view refusal = "") {  // a key of texts
     return redirect(url_for("vault_page"));
 }
 
+// Names the signed-in user's vault as it is now, for its page; "" where the settings don't know it.
+std::string mark_of_vault() {
+    return text_of(member(accounts::user_value(session().text("user"), "vault"), "salt"));
+}
+
 // What is wrong with the new passphrase in the form; "" for nothing.
 std::string_view problem_of_new_passphrase() {
     const Values& form = request().form();
@@ -64,8 +69,8 @@ json_array sorted_files(const json_object& index) {
     std::vector<std::pair<std::string, json>> files;  // by what they are sorted
     for (const auto& [id, entry] : index) {
         const std::string name = text_of(member(entry, "name"), "?");
-        const int64_t size = int_of(member(entry, "size"));
-        files.emplace_back(lower(name), json{{"id", id}, {"name", name}, {"size", size}});
+        files.emplace_back(lower(name),
+                           json{{"id", id}, {"name", name}, {"size", member(entry, "size")}});
     }
     std::stable_sort(files.begin(), files.end(),
                      [](const auto& a, const auto& b) { return a.first < b.first; });
@@ -93,6 +98,7 @@ Response vault_page() {
                                     {"unlocked", unlocked},
                                     {"files", std::move(files)},
                                     {"damage", damage},
+                                    {"shown", mark_of_vault()},
                                     {"csrf", web::csrf_token()}});
 }
 
@@ -116,13 +122,7 @@ Response vault_create() {
         accounts::change_user(vault.user,
                               [&](json_object& record) { record["vault"] = made.first; });
     } catch (const std::exception&) {
-        // Whoever is told that it failed must find none.
-        try {
-            forget_vault();
-        } catch (const std::exception&) {
-            // Forgotten in memory, the only place where it was.
-        }
-        vault.folder.remove(INDEX);
+        vault.folder.remove(INDEX);  // whoever is told that it failed must find none
         throw;
     }
     vault_put_key(vault.key);
@@ -146,6 +146,9 @@ Response vault_lock() {
 
 Response vault_reset() {
     const VaultLock lock;
+    // An old page means the vault that it shows, and not the next one.
+    const std::string shown = request().form().get("shown");
+    if (!shown.empty() && shown != mark_of_vault()) return to_page();
     const std::string folder = storage::vault_dir_for(session().text("user"));
     if (has_vault()) {
         const Vault vault;

@@ -133,6 +133,27 @@ TEST_F(Admin, APowerCutLeavesNoAccountWithoutItsHome) {
     }
 }
 
+// Whoever got a former account's number would own what it left.
+TEST_F(Admin, NoNumberIsGivenTwice) {
+    const auto number = [](const char* name) { return split(entry(name), ":").at(2); };
+    add(alice, "all", "work");
+    add(alice, "moved", "work/moved");
+    const std::string first = number("moved");
+    ASSERT_EQ(::rename(at("alice/work/moved").c_str(), at("alice/work/elsewhere").c_str()), 0);
+    alice.post("/users/delete", {{"username", "moved"}});
+    add(alice, "next");
+    EXPECT_GT(std::stoi(number("next")), std::stoi(first));
+
+    const std::string second = number("next"), tool = "/usr/local/sbin/userdel";
+    replace_file(tool, "#!/bin/sh\n/usr/sbin/userdel \"$@\"\nkill -9 $PPID\n", 0755);
+    EXPECT_THROW(alice.post("/users/delete", {{"username", "next"}}), std::runtime_error);
+    remove_file(tool);
+    panel.kill();
+    panel.start();
+    add(alice, "last");
+    EXPECT_GT(std::stoi(number("last")), std::stoi(second));
+}
+
 TEST_F(Admin, ManyFormsAtOnceDontPassTheLimit) {
     const std::string before = read_file("/etc/passwd");
     std::string users = before, list;

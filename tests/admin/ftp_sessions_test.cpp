@@ -53,6 +53,23 @@ TEST_F(Sessions, OfOneAccountOpenNoFolderToAnother) {
     outer.say("RNFR inner/sub");
     EXPECT_FALSE(outer.say("RNTO sub").starts_with("250"));
     EXPECT_FALSE(is_free(session));
+
+    session.say("SITE UMASK 000");
+    for (const char* command : {"MKD open", "MKD open/er", "CWD open/er"}) session.say(command);
+    outer.say("RNFR inner/open/er");
+    EXPECT_FALSE(outer.say("RNTO er").starts_with("250"));
+    EXPECT_FALSE(is_free(session));
+}
+
+// Whoever has the old one must be out, and can't hold up a deletion either.
+TEST_F(Sessions, EndWithTheirPassword) {
+    add(alice, "phone");
+    FtpSession thief("laptop", PASSWORD), other("phone", PASSWORD);
+    EXPECT_EQ(alice.said(alice.post("/users/reset",
+                                    {{"username", "laptop"}, {"password", "a better password"}})),
+              "Password updated for 'laptop'.");
+    EXPECT_FALSE(thief.say("NOOP").starts_with("200"));
+    EXPECT_TRUE(other.say("NOOP").starts_with("200"));
 }
 
 // Whatever way there may be: by hand, or by a scheduled job.

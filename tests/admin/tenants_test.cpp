@@ -46,7 +46,7 @@ struct Tenants : ::testing::Test {
 };
 
 TEST_F(Tenants, AreRefusedWhereTheyWouldTakeWhatExists) {
-    for (const char* folder : {"taken", "bob.vault", "datastore1"}) make_folders(at(folder));
+    for (const char* folder : {"taken/data", "bob.vault", "datastore1"}) make_folders(at(folder));
     for (const auto& [name, quota, text] : std::vector<std::array<std::string, 3>>{
              {"Upper", "1",
               "Invalid tenant name. Use lowercase letters, digits, _ and - (start with a letter)."},
@@ -80,11 +80,62 @@ TEST_F(Tenants, AreMadeOnceThereIsRoomForTheirSettings) {
     const auto refused = admin.post("/tenants/add", form);
     EXPECT_EQ(refused.status, 507);
     EXPECT_TRUE(refused.has("The disk is full"));
-    EXPECT_FALSE(exists(at("eve")));
     remove_file(full);
     EXPECT_TRUE(admin.said(admin.post("/tenants/add", form)).starts_with("Tenant 'eve' created."));
     panel.kill();
     run({"umount", "-l", panel.data});
+}
+
+// Whoever reads that it failed goes on with what was, and so does the next start.
+TEST_F(Tenants, StayAsTheyWereWhenAChangeCantBeSaved) {
+    add("acme");
+    Client tenant = panel.signed_in("acme");
+    const Values language{{"form", "logging"}, {"logging_enable", "on"}};
+    EXPECT_EQ(admin.post("/settings", language).status, 302);
+    const std::string before = dump_json(panel.settings());
+    run({"mount", "--bind", panel.data, panel.data});
+    run({"mount", "-o", "remount,ro,bind", panel.data});
+    const std::string password = Panel::password_of("acme");
+    for (const auto& [path, form] : std::vector<std::pair<const char*, Values>>{
+             {"/settings", {{"form", "email"}, {"email", "new@b.example"}}},
+             {"/settings",
+              {{"form", "password"},
+               {"current", password},
+               {"new1", "New-one-1"},
+               {"new2", "New-one-1"}}},
+             {"/vault/create", {{"pass", "twelve letters"}, {"pass2", "twelve letters"}}}})
+        EXPECT_EQ(tenant.post(path, form).status, 500) << path;
+    for (const auto& [path, form] : std::vector<std::pair<const char*, Values>>{
+             {"/tenants/edit/acme", {{"email", "new@b.example"}, {"quota_gb", "7"}}},
+             {"/tenants/add",
+              {{"username", "eve"}, {"password", "Long-enough-1"}, {"email", "e@b.example"}}},
+             {"/tenants/delete", {{"username", "acme"}, {"purge", "0"}}}})
+        EXPECT_EQ(admin.post(path, form).status, 500) << path;
+    run({"umount", "-l", panel.data});
+    EXPECT_EQ(admin.post("/settings", language).status, 302);  // saves all that the panel believes
+    EXPECT_EQ(dump_json(panel.settings()), before);
+    EXPECT_EQ(tenant.get("/").status, 200);
+}
+
+// The folder is there, and its tenant isn't yet.
+TEST_F(Tenants, AreMadeWhereAPowerCutLeftAnEmptyFolder) {
+    make_folders(at("eve"));
+    run({"chmod", "700", at("eve")});
+    EXPECT_EQ(add("eve"), "Tenant 'eve' created. A welcome email was sent.");
+    EXPECT_EQ(trim(run({"stat", "-c", "%U %a", at("eve")}).out), "root 755");
+
+    admin.post("/users/add", {{"username", "nas"},
+                              {"password", "Long-enough-1"},
+                              {"folder_select", "__new__"},
+                              {"new_folder", "nas"}});
+    EXPECT_EQ(add("nas"),
+              "'nas' collides with an existing folder or account in /storage. Pick another name.");
+    // His backups would be the new tenant's, and what that one stores there his.
+    remove_tree(at("nas"));
+    EXPECT_EQ(add("nas"),
+              "'nas' collides with an existing folder or account in /storage. Pick another name.");
+    run({"userdel", "nas"});
+    remove_file(USERLIST_FILE);
 }
 
 TEST_F(Tenants, StoreNothingBesideAMissingDisk) {
@@ -160,6 +211,87 @@ TEST_F(Tenants, FindTheirVaultThoughTheSettingsAreLost) {
     Client acme = panel.signed_in("acme");
     EXPECT_EQ(acme.said(acme.post("/vault/unlock", words)), "");
     EXPECT_TRUE(acme.get("/vault").has("/vault/lock"));
+}
+
+// An older copy of the settings comes back, and people's data is today's.
+TEST_F(Tenants, ArePeopleOfTodayWithTheSettingsOfYesterday) {
+    add("acme");
+    add("same");
+    Client former = panel.signed_in("acme");
+    Db(panel.data + "/app.db").script("INSERT INTO jobs(id, owner) VALUES('former', 'acme')");
+    panel.kill();
+    run({"cp", "-a", panel.data, panel.data + ".old"});
+    panel.start();
+    add("kept");
+    erase("kept", "0");
+    erase("acme", "1");
+    add("acme");
+    add("eve");
+    Client next = panel.signed_in("acme");
+    replace_file(at("acme/secret"), "the next one's");
+    const Values words{{"pass", "twelve letters"}, {"pass2", "twelve letters"}};
+    next.post("/vault/create", words);
+
+    panel.kill();
+    run({"rm", "-r", panel.data});
+    run({"mv", panel.data + ".old", panel.data});
+    panel.start();
+    EXPECT_NO_THROW(panel.signed_in("same"));
+    EXPECT_THROW(panel.signed_in("acme"), std::runtime_error);
+    EXPECT_EQ(former.get("/download/secret").location().substr(0, 6), "/login");
+    EXPECT_EQ((*Db(panel.data + "/app.db").one("SELECT COUNT(*) FROM jobs"))[0].integer(), 0);
+    EXPECT_TRUE(record("kept").is_null()) << "it is the administrators' own folder";
+    const size_t mails = mail.wait_for(0).size();
+    for (const char* name : {"acme", "eve"}) {
+        const std::string email = std::string(name) + "@b.example";
+        admin.post(std::string("/tenants/edit/") + name, {{"email", email}, {"quota_gb", "1"}});
+        EXPECT_EQ(admin.said(admin.post("/tenants/reset", {{"username", name}})),
+                  "New password generated and emailed to " + email + ".");
+    }
+    const std::string letter =
+        text_of(mail.wait_for(mails + 1).at(mails).parsed().at("parts").at(0).at("content"));
+    const size_t word = letter.find("New password: ") + 14;
+    next = panel.client();
+    next.post("/login",
+              {{"username", "acme"},
+               {"password", letter.substr(word, letter.find_first_of("\r\n", word) - word)}});
+    next.post("/terms");
+    EXPECT_EQ(next.get("/download/secret").body, "the next one's");
+    EXPECT_EQ(next.said(next.post("/vault/unlock", words)), "");
+    EXPECT_TRUE(next.get("/vault").has("/vault/lock"));
+}
+
+// The power can go before a deleted tenant's home is marked as nobody's, and its disk can be away.
+// Homes and whole disks come here from elsewhere, with their marks.
+TEST_F(Tenants, KeepTheirSignInWhateverStandsOnAHomeFromElsewhere) {
+    add("gone");
+    add("acme");
+    replace_file(at("gone/backup"), "x");
+    Db(panel.data + "/app.db").script("INSERT INTO jobs(id, owner) VALUES('backup', 'acme')");
+    run({"cp", "-a", at("gone"), at("aside")});
+    erase("gone", "0");
+    run({"rm", "-r", at("gone")});
+    run({"mv", at("aside"), at("gone")});
+    panel.kill();
+
+    const Panel other{{{"smtp", mail.settings()}}};
+    Client its_admin = other.signed_in("admin");
+    ::sleep(1);  // this one is newer
+    for (const char* name : {"acme", "guest"})
+        its_admin.post("/tenants/add", {{"username", name},
+                                        {"password", Panel::password_of(name)},
+                                        {"email", "x@b.example"}});
+    run({"rm", "-r", at("acme")});
+    for (const char* name : {"acme", "guest"})
+        run({"cp", "-a", join_path(other.storage, name), at(name)});
+    for (int starts = 0; starts < 2; starts++) {
+        panel.start();
+        EXPECT_NO_THROW(panel.signed_in("acme"));
+        EXPECT_EQ((*Db(panel.data + "/app.db").one("SELECT COUNT(*) FROM jobs"))[0].integer(), 1);
+        EXPECT_TRUE(record("gone").is_null());
+        EXPECT_FALSE(record("guest").is_null()) << "nobody else can be called that";
+        panel.kill();
+    }
 }
 
 TEST_F(Tenants, AReturningNameOpensNothingOfTheFormerOne) {
@@ -276,6 +408,10 @@ TEST_F(Tenants, LeaveTheirDataUnlessToldOtherwise) {
     add("acme");
     make_folders(at("acme.vault"));
     replace_file(at("acme/backup"), "x");
+    const json made =
+        panel.signed_in("acme").post("/link", {{"path", storage::path_token("backup")}}).as_json();
+    const std::string url = text_of(member(made, "url")), link = url.substr(url.find("/dl/"));
+    EXPECT_EQ(panel.client().get(link).status, 200);
     const std::string kept = erase("acme", "0");
     EXPECT_TRUE(
         kept.starts_with("Tenant 'acme' login removed. Its folder and FTP accounts were kept"))
@@ -283,6 +419,7 @@ TEST_F(Tenants, LeaveTheirDataUnlessToldOtherwise) {
     EXPECT_TRUE(exists(at("acme/backup")));
     EXPECT_EQ(member(panel.settings(), "vaults_retired"), json_array{"acme"});
     EXPECT_FALSE(admin.get("/browse/").has("acme.vault"));
+    EXPECT_EQ(panel.client().get(link).status, 404) << "who gave it away has no say there any more";
 
     // What can't be deleted is named.
     add("stone");

@@ -32,6 +32,15 @@ export const until = async (what, wanted, seconds) => {
   }
   assert.equal(await what(), wanted);
 };
+// It is done within so many milliseconds: once in three tries, as any one may take long on a busy machine.
+export const within = async (limit, what) => {
+  for (let left = 3, took = limit; took >= limit; left--) {
+    assert.ok(left, `it took ${took} ms`);
+    const started = Date.now();
+    await what();
+    took = Date.now() - started;
+  }
+};
 export const signIn = async (page, name, password) => {
   await page.goto("/login");
   await page.fill("[name=username]", name);

@@ -274,6 +274,20 @@ TEST_F(Database, ForgetsOldSignIns) {
               2101);
 }
 
+TEST_F(Database, KeepsSignInsWhileTheClockIsFarAhead) {
+    const double time = now(), year = 365 * 86400.0;
+    const auto sign_in = [](double ts) {
+        db([&](Db& d) { d.run("INSERT INTO login_log(ts) VALUES(?)", ts); });
+    };
+    for (int i = 0; i < 30; i++) sign_in(time - year);  // so it was, seen from there
+    for (int i = 0; i < 5; i++) sign_in(time);
+    prune_login_log();
+    EXPECT_EQ(count("login_log"), 35);
+    for (int i = 0; i < 20; i++) sign_in(time);
+    prune_login_log();
+    EXPECT_EQ(count("login_log"), 25);
+}
+
 TEST_F(Database, MaintenanceGivesSpaceBack) {
     Db open(DB_FILE);  // keeps the write-ahead log from going by itself
     open.one("SELECT 1 FROM users");

@@ -8,6 +8,7 @@
 #include "media/tokens.h"
 #include "platform/crypto.h"
 #include "platform/files.h"
+#include "storage/path_tokens.h"
 #include "support/panel.h"
 #include "support/trouble.h"
 
@@ -18,6 +19,7 @@ using testing::Client;
 using testing::Panel;
 using testing::pass_time;
 using testing::Reply;
+using testing::set_clock_ahead;
 
 TEST(Media, KindsFollowFromTheLastEnding) {
     for (auto& [name, kind, castable] :
@@ -57,6 +59,9 @@ TEST(Media, TokensKeepAnyPathAndBelongToOneKey) {
     EXPECT_EQ(opened->owner, "alice");
     const auto odd = read_media_token(sign_value("one", "zarn-media", json_array{"a", "b", "c"}));
     EXPECT_TRUE(odd && odd->owner.empty());
+    set_clock_ahead(-3600);  // the film on an open page goes on
+    EXPECT_TRUE(read_media_token(token));
+    set_clock_ahead(0);
     pass_time(21602);
     EXPECT_FALSE(read_media_token(token));
     pass_time(-21602);
@@ -119,6 +124,15 @@ TEST(Media, IsServedToItsOwnUserAlone) {
     const Reply text = alice.get(url("/subtitle/", "sub.srt"));
     EXPECT_EQ(text.headers.get("Content-Type"), "text/vtt; charset=utf-8");
     EXPECT_EQ(text.body, "WEBVTT\n\n0123456789");
+
+    // While the disk is away nobody is told that his film was deleted.
+    const std::string home = panel.storage + "/alice", film = url("/media/", "film.MKV");
+    const Values cast{{"subpath", storage::path_token("film.MKV")}};
+    EXPECT_EQ(alice.get("/play/film.MKV").status, 200);
+    ASSERT_EQ(rename(home.c_str(), (panel.data + "/away").c_str()), 0);
+    for (const std::string& path : {film, std::string("/play/film.MKV")})
+        EXPECT_EQ(alice.get(path).status, 503) << path;
+    EXPECT_EQ(alice.post("/cast/mint", cast).status, 503);
 }
 
 }  // namespace

@@ -15,6 +15,7 @@
 #include "platform/text.h"
 #include "support/panel.h"
 #include "support/servers.h"
+#include "support/trouble.h"
 
 namespace zarn::media {
 namespace {
@@ -56,6 +57,12 @@ TEST(StreamUrls, LeadBackToTheLinksOwnServer) {
         EXPECT_EQ(target(stream_ref(foreign)), "none") << foreign;
     EXPECT_EQ(target(reference + "x"), "none");
     EXPECT_EQ(target("\xC8\x99"), "none");
+    for (const auto& [ahead, opened] :
+         {std::pair(-20000, segment), {20000, segment}, {22000, std::string("none")}}) {
+        testing::set_clock_ahead(ahead);
+        EXPECT_EQ(target(reference), opened) << ahead;
+    }
+    testing::set_clock_ahead(0);
     CONFIG.set("secret_key", "two");
     EXPECT_EQ(target(reference), "none");
 }
@@ -184,6 +191,32 @@ TEST_F(Streaming, KeepsAListForAdministrators) {
     EXPECT_EQ(admin.get("/streaming").status, 404);
 }
 
+// Whoever deletes a link must not change what others watch, test or cast.
+TEST_F(Streaming, PlaysWhatThePageShowed) {
+    for (const char* path : {"/page.html", "/live/index.m3u8", "/radio.mp3"})
+        add(path, base + path);
+    const auto address_in = [](const Reply& page, const std::string& start) {
+        const size_t at = std::min(page.body.find(start), page.body.size());
+        return page.body.substr(at, page.body.find('"', at) - at);
+    };
+    const Reply list = admin.get("/streaming");
+    const std::string play = address_in(list, "/streaming/play/1"),
+                      check = address_in(list, "/streaming/check/1");
+    const Reply player = admin.get(play);
+    const std::string relay = address_in(player, "/streaming/hlsr/1"),
+                      cast = address_in(player, "/streaming/cast/mint/1"),
+                      segment = trim(admin.get(relay).body.substr(8));
+
+    const Values first{{"idx", "0"}};
+    admin.post("/streaming/del", first);
+    EXPECT_TRUE(admin.get(play).has("/live/index.m3u8"));
+    EXPECT_EQ(admin.get(segment).body, "none");
+    admin.post("/streaming/del", first);
+    for (const std::string& path : {play, check, relay, segment})
+        EXPECT_EQ(admin.get(path).status, 404) << path;
+    EXPECT_EQ(admin.post(cast).status, 404);
+}
+
 TEST_F(Streaming, LosesNoLinkWhenTwoAreAddedAtOnce) {
     std::vector<std::thread> threads;
     for (int i = 0; i < 16; i++)
@@ -202,7 +235,7 @@ TEST_F(Streaming, RelaysPlaylistsSegmentsAndRefusals) {
 
     const Reply playlist = admin.get("/streaming/hlsr/0");
     EXPECT_EQ(playlist.headers.get("Content-Type"), "application/vnd.apple.mpegurl");
-    ASSERT_TRUE(playlist.body.starts_with("#EXTM3U\n/streaming/hlsr/0?r=")) << playlist.body;
+    ASSERT_TRUE(playlist.body.starts_with("#EXTM3U\n/streaming/hlsr/0?link=")) << playlist.body;
     const std::string segment = trim(playlist.body.substr(8));
     const Reply part = admin.get(segment, {{"Range", "bytes=0-3"}});
     EXPECT_EQ(part.status, 206);

@@ -178,8 +178,8 @@ TEST(Crypto, SignedValuesServeOnePurposeForTheirTime) {
         format("%s.%d", token.substr(0, token.find('.')), int64_t(now()) + 50);
     const std::string early =
         ahead + "." + base64url(hmac_sha256(hmac_sha256("secret", "session"), ahead));
-    EXPECT_FALSE(open_signed("secret", "session", early, 60));
-    EXPECT_EQ(open_signed("secret", "session", early, 60, 60), value);
+    EXPECT_FALSE(open_signed("secret", "session", early, 40));
+    EXPECT_EQ(open_signed("secret", "session", early, 60), value);
     for (size_t at = 0; at < token.size(); at++) {
         auto changed = token;
         changed[at] = changed[at] == 'A' ? 'B' : 'A';

@@ -99,6 +99,13 @@ TEST_F(Log, GoesOnInAFileThatSomebodyEmptied) {
     EXPECT_EQ(text_of_file(file).find('\0'), std::string::npos);
 }
 
+TEST_F(Log, BeginsAnewWhereSomebodyDeletedIt) {
+    log_info("before");
+    fs::remove(file);
+    log_info("after");
+    EXPECT_TRUE(text_of_file(file).ends_with(" panel INFO after\n"));
+}
+
 TEST_F(Log, DoesWithoutAFileThatCantBeOpened) {
     open_log({.name = "panel", .file = (folder / "missing" / "app.log").string()});
     log_info("only on standard error");

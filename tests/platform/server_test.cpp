@@ -1,21 +1,27 @@
 #include "platform/server.h"
 
 #include <arpa/inet.h>
+#include <fcntl.h>
+#include <grp.h>
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
+#include <sys/un.h>
 #include <unistd.h>
 
 #include <atomic>
 #include <thread>
 
+#include "platform/clock.h"
 #include "platform/errors.h"
+#include "platform/files.h"
 #include "platform/text.h"
 
 namespace zarn {
 namespace {
 
 constexpr uint64_t HUGE = 5ull << 30;
+constexpr const char* FILE_OF_PROXY = "/run/server-test.sock";
 std::atomic<bool> saw_client_go = false;
 
 // What the handlers of this test's server answer, by path.
@@ -94,12 +100,12 @@ int free_port() {
 class Client {
   public:
     Client() : socket_(socket(AF_INET, SOCK_STREAM, 0)) {
-        static const int port = start_server();
-        sockaddr_in address = local(port);
-        while (connect(socket_.get(), reinterpret_cast<sockaddr*>(&address), sizeof address))
-            std::this_thread::sleep_for(std::chrono::milliseconds(5));
-        timeval limit{20, 0};
-        setsockopt(socket_.get(), SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
+        sockaddr_in address = local(server_port());
+        reach(reinterpret_cast<sockaddr*>(&address), sizeof address);
+    }
+    explicit Client(const sockaddr_un& file) : socket_(socket(AF_UNIX, SOCK_STREAM, 0)) {
+        server_port();
+        reach(reinterpret_cast<const sockaddr*>(&file), sizeof file);
     }
 
     Client& send(std::string_view text) {
@@ -130,8 +136,22 @@ class Client {
     }
 
   private:
+    void reach(const sockaddr* address, socklen_t size) {
+        while (connect(socket_.get(), address, size))
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        timeval limit{20, 0};
+        setsockopt(socket_.get(), SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
+    }
+
+    static int server_port() {
+        static const int port = start_server();
+        return port;
+    }
+
     static int start_server() {
-        static ServerOptions options{.port = free_port(), .name = "ZarnStorage ", .silence = 1};
+        static ServerOptions options{
+            .port = free_port(), .socket = FILE_OF_PROXY, .name = "ZarnStorage ", .silence = 1};
+        Fd(open(FILE_OF_PROXY, O_CREAT | O_WRONLY, 0666));  // a killed one leaves it behind
         options.handle = [](Request& request) {
             try {
                 return answer(request);
@@ -334,6 +354,18 @@ TEST(Server, SendsPartsOfHugeFiles) {
     EXPECT_EQ(body(reply), "");
 }
 
+// The kernel would keep a packet that isn't full for a fifth of a second.
+TEST(Server, HoldsBackNoEndOfAFile) {
+    Client client;
+    const double began = steady_now();
+    for (int i = 0; i < 20; i++) {
+        client.send(
+            format("GET /huge HTTP/1.1\r\nHost: box\r\nRange: bytes=%d-\r\n\r\n", HUGE - 100000));
+        EXPECT_TRUE(client.read("end").ends_with("end"));
+    }
+    EXPECT_LT(steady_now() - began, 3);
+}
+
 TEST(Server, BelievesTheLastValueOfItsProxy) {
     for (auto& [headers, expected] : std::vector<std::pair<std::string, std::string>>{
              {"", "127.0.0.1 http://box/ box"},
@@ -350,6 +382,21 @@ TEST(Server, BelievesTheLastValueOfItsProxy) {
              {"X-Forwarded-Host: [::1]\r\nX-Forwarded-Port: 8444\r\nX-Forwarded-Prefix: /x\r\n",
               "127.0.0.1 http://[::1]:8444/ ::1"}})
         EXPECT_EQ(body(get("/who", headers)), expected) << headers;
+}
+
+TEST(Server, IsFoundByItsProxyAtAFile) {
+    sockaddr_un file{.sun_family = AF_UNIX, .sun_path = {}};
+    strcpy(file.sun_path, FILE_OF_PROXY);
+    for (const char* from : {"", "X-Forwarded-For: 10.0.0.2\r\n"}) {
+        const std::string answer =
+            Client(file)
+                .send(format("GET /who HTTP/1.1\r\nHost: box\r\nConnection: close\r\n%s\r\n", from))
+                .read();
+        EXPECT_EQ(body(answer), format("%s http://box/ box", *from ? "10.0.0.2" : "127.0.0.1"));
+    }
+    const auto owner = lstat_of(FILE_OF_PROXY);
+    EXPECT_EQ(owner->st_mode & 0777, 0660u) << "others could say that they come from anywhere";
+    EXPECT_EQ(owner->st_gid, getgrnam("www-data")->gr_gid);
 }
 
 TEST(Server, AnswersBesideManyIdleConnections) {

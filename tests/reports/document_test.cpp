@@ -54,5 +54,22 @@ TEST(Document, FlowsOverItsPages) {
     EXPECT_EQ(page, 2);
 }
 
+// Two that lie over each other can't be read: an address of IPv6 is longer than others.
+TEST(Document, KeepsEachTextInItsCell) {
+    Canvas canvas("");
+    const Table table{.columns = {100, 100},
+                      .rows = {{"2001:db8:1234:5678:9abc:def0:1234:5678", "next"}},
+                      .inks = {{Face::helvetica, 10}}};
+    set_document(canvas, {20, 20, 20}, {table});
+    const std::string words = run({"pdftotext", "-bbox", "-", "-"}, {.input = canvas.bytes()}).out;
+    const auto edge = [&](const std::string& side, size_t from) {
+        const size_t at = words.find(side + "=\"", from) + side.size() + 2;
+        return parse_real(words.substr(at, words.find('"', at) - at)).value_or(0);
+    };
+    const size_t first = words.find("<word "), second = words.find("<word ", first + 1);
+    ASSERT_NE(second, words.npos) << words;
+    EXPECT_LT(edge("xMax", first), edge("xMin", second)) << words;
+}
+
 }  // namespace
 }  // namespace zarn::reports

@@ -130,13 +130,13 @@ TEST_F(Repairs, KeepFtpSessionsInTheirHomesAndLeaveRoomForOthers) {
     const std::string unit = "/etc/systemd/system/vsftpd.service.d/zarnstorage.conf";
     make_folders(folder / "deploy");
     replace_file(folder / "deploy/vsftpd-sessions.conf", "[Service]\n");
-    const std::string more = "force_dot_files=YES\nuse_localtime=NO\nutf8_filesystem=YES";
-    const std::string chosen = "max_per_ip=3\nchmod_enable=YES\n" + more + "\n";
+    const std::string closed = "chmod_enable=NO\ncmds_denied=SITE\n",
+                      more = "force_dot_files=YES\nuse_localtime=NO\nutf8_filesystem=YES",
+                      chosen = "max_per_ip=3\nchmod_enable=YES\ncmds_denied=\n" + more + "\n";
     for (const auto& [had, has] : std::vector<std::pair<std::string, std::string>>{
-             {"listen=YES\n", "listen=YES\nmax_per_ip=300\nchmod_enable=NO\n" + more + "\n"},
-             {"max_per_ip=0\nuse_localtime=YES",
-              "max_per_ip=300\nuse_localtime=NO\nchmod_enable=NO\nforce_dot_files=YES\n"
-              "utf8_filesystem=YES"},
+             {"listen=YES\n", "listen=YES\nmax_per_ip=300\n" + closed + more + "\n"},
+             {"max_per_ip=0\nuse_localtime=YES", "max_per_ip=300\nuse_localtime=NO\n" + closed +
+                                                     "force_dot_files=YES\nutf8_filesystem=YES"},
              {chosen, chosen}}) {
         replace_file(VSFTPD_CONF, had);
         repair_ftp_sessions();

@@ -16,7 +16,7 @@ const test = async (button) => {
   show("…", "");
   button.disabled = true;
   try {
-    const reply = await fetch("/streaming/check/" + button.dataset.test);
+    const reply = await fetch(button.dataset.check);
     const { ok, status } = await reply.json();
     if (ok) show(`✓ OK (HTTP ${status})`, "#1a7f37");
     else show("✗ " + (status ? "HTTP " + status : {{ t("stream_test_fail")|tojson }}), "#c62828");
