@@ -1,7 +1,10 @@
 #include "files/folder_pages.h"
 
+#include <functional>
+
 #include "accounts/users.h"
 #include "accounts/validate.h"
+#include "core/db.h"
 #include "core/show.h"
 #include "files/deletes.h"
 #include "files/job_paths.h"
@@ -10,6 +13,7 @@
 #include "platform/log.h"
 #include "platform/publish.h"
 #include "platform/router.h"
+#include "platform/threads.h"
 #include "storage/datastores.h"
 #include "storage/folders.h"
 #include "storage/ftp_sessions.h"
@@ -80,6 +84,39 @@ void settle(const Owners& owners, const std::string& path) {
     storage::take_from(accounts, owners, path);
 }
 
+// Notes a move before it begins, until all that depends on the folder's place has followed: see
+// finish_moves().
+class MoveNote {
+  public:
+    MoveNote(const std::string& source, const std::string& target) {
+        change([&](Db& d) {
+            d.run("INSERT INTO folder_moves(source, target) VALUES(?, ?)", source, target);
+            id_ = (*d.one("SELECT last_insert_rowid()"))[0].integer();
+        });
+    }
+    ~MoveNote() {
+        change([&](Db& d) { d.run("DELETE FROM folder_moves WHERE id = ?", id_); });
+    }
+    MoveNote(const MoveNote&) = delete;
+
+  private:
+    // With a full disk people must still be able to move things to another one.
+    static void change(const std::function<void(Db&)>& work) {
+        try {
+            db(work);
+        } catch (const DbError& error) {
+            log_warning("folder move: %s", error);
+        }
+    }
+    int64_t id_ = 0;
+};
+
+// Whether it had come to its new place. To another disk it comes whole, and then goes from the old one.
+bool has_moved(const std::string& source, const std::string& target) {
+    const auto old = lstat_of(source), moved = lstat_of(target);
+    return moved && (!old || old->st_dev != moved->st_dev);
+}
+
 // --- Moving a selection ---
 
 struct Selection {
@@ -87,7 +124,7 @@ struct Selection {
     const Owners owners = {};
     int moved = 0, failed = 0;
     bool left = false;  // something in the old place
-    std::vector<MovedFolder> folders = {};
+    int jobs = 0;       // that followed
 
     void take(const std::string& token) {
         try {
@@ -122,24 +159,26 @@ struct Selection {
     bool take_folder(const std::string& path, const std::string& target) {
         const storage::FreeFolder free(path);
         if (!free.block.empty() || is_within(destination, path) ||
-            !storage::signed_in_around(owners, path, target).empty() || !move_to(path, target))
+            !storage::signed_in_around(owners, path, target).empty())
             return false;
+        const MoveNote note(path, target);
+        if (!move_to(path, target)) return false;
         storage::end_stray_sessions();
         storage::count_moved(path, target);
         settle(owners, target);
-        folders.push_back({path, target});
+        jobs += repoint_saved_paths({path, target});
         return true;
     }
 };
 
-std::string outcome(const Selection& selection, int jobs) {
+std::string outcome(const Selection& selection) {
     if (selection.moved == 0 && selection.failed == 0)
         return "Everything selected is already in that folder.";
     if (selection.moved == 0)
         return format("Nothing moved — %d item(s) could not be moved.", selection.failed);
     return format("Moved %d item(s).", selection.moved) +
            (selection.failed ? format(" %d could not be moved.", selection.failed) : "") +
-           rest_note(selection.left) + jobs_note(jobs);
+           rest_note(selection.left) + jobs_note(selection.jobs);
 }
 
 }  // namespace
@@ -182,6 +221,7 @@ Response rename_folder() {
     if (storage::is_datastore_path(target)) return back(here, RESERVED);
     if (is_private_place(target)) return back(here, "Invalid folder name.");
     if (target == path) return redirect(here);
+    const MoveNote note(path, target);
     try {
         if (!move_to(path, target))
             return back(here, "A file or folder with that name already exists here.");
@@ -189,7 +229,7 @@ Response rename_folder() {
         return back(here, "Rename failed: " + error.reason());
     }
     storage::count_moved(path, target);
-    const int jobs = repoint_saved_paths({{path, target}});
+    const int jobs = repoint_saved_paths({path, target});
     log_info("folder rename user=%s %r -> %r jobs_repointed=%d", session().text("user"), path,
              target, jobs);
     return back(here, format("Folder renamed to '%s'.%s", name, jobs_note(jobs)), "ok");
@@ -215,6 +255,7 @@ Response move_folder() {
         return back(here, format("FTP account '%s' is signed in and may be working in this folder. "
                                  "Move it when the account has signed out.",
                                  account));
+    const MoveNote note(path, target);
     try {
         if (!move_to(path, target))
             return back(here, format("A folder named '%s' already exists there.", name));
@@ -224,7 +265,7 @@ Response move_folder() {
     storage::end_stray_sessions();
     storage::count_moved(path, target);
     settle(owners, target);
-    const int jobs = repoint_saved_paths({{path, target}});
+    const int jobs = repoint_saved_paths({path, target});
     log_info("folder move user=%s %r -> %r jobs_repointed=%d", session().text("user"), path, target,
              jobs);
     return back(here,
@@ -247,11 +288,29 @@ Response move_files() {
     sources.resize(std::min<size_t>(sources.size(), DELETE_SELECTED_MAX));
     Selection selection{destination};
     for (const std::string& source : sources) selection.take(source);
-    const int jobs = repoint_saved_paths(selection.folders);
     log_info("move user=%s dest=%r moved=%d failed=%d repointed=%d", session().text("user"), chosen,
-             selection.moved, selection.failed, jobs);
-    return back(here, outcome(selection, jobs),
-                selection.moved || !selection.failed ? "ok" : "err");
+             selection.moved, selection.failed, selection.jobs);
+    return back(here, outcome(selection), selection.moved || !selection.failed ? "ok" : "err");
+}
+
+void finish_moves() {
+    const auto notes = db([](Db& d) { return d.all("SELECT * FROM folder_moves ORDER BY id"); });
+    if (notes.empty()) return;
+    start_thread("folder-moves", [notes] {
+        for (const Row& note : notes) {
+            const std::string source = note["source"].text(), target = note["target"].text();
+            if (storage::is_away(source) || storage::is_away(target)) continue;  // the next time
+            if (has_moved(source, target)) {
+                log_warning("%s had just moved to %s: what was cut short follows", disp(source),
+                            disp(target));
+                repoint_saved_paths({source, target});
+                settle(Owners(), target);
+            }
+            db([&](Db& d) {
+                d.run("DELETE FROM folder_moves WHERE id = ?", note["id"].integer());
+            });
+        }
+    });
 }
 
 }  // namespace zarn::files

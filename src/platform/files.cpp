@@ -349,8 +349,9 @@ void replace_link(const std::string& path, const std::string& target) {
 }
 
 std::string note_on(const std::string& folder, const std::string& name) {
+    if (is_on_silent_disk(folder)) return "";
     char text[1024];
-    const ssize_t size = ::getxattr(c_path(folder), (NOTES + name).c_str(), text, sizeof text);
+    const ssize_t size = ::getxattr(c_text(folder), (NOTES + name).c_str(), text, sizeof text);
     return size > 0 ? std::string(text, size_t(size)) : "";
 }
 

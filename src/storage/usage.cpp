@@ -128,7 +128,6 @@ bool count(Table& table, std::unique_lock<std::mutex>& lock, const std::string& 
     if (table.round != round) return false;  // `known` may be gone
     for (size_t i = 0; i < known.size(); i++) {
         known[i]->counting--;
-        // What was found on a silent disk earlier is still the best answer.
         if (count->error || known[i]->started > count->started ||
             is_on_silent_disk(count->folders[i]))
             continue;
@@ -153,7 +152,8 @@ void count_all(std::vector<std::string> folders, double oldest) {
         bool counted = false;
         for (const std::string& folder : folders) {
             const Known& known = table.folders[folder];
-            if (known.is_good(oldest)) continue;
+            // What was found on a silent disk earlier is still the best answer.
+            if (known.is_good(oldest) || is_on_silent_disk(folder)) continue;
             if (known.counting) {
                 others.push_back(folder);
                 continue;

@@ -95,11 +95,12 @@ for name in '${libraries.join(" ")}'.split()[::2]: print(name, version(name), en
       cut -d: -f1 /etc/passwd
       grep -rlsw 'rival\\|rival-nas' /boot /etc /lib/systemd /media /mnt /opt /srv /usr/local /var
       kill -9 -1 2>/dev/null
-      echo alone`);
+      ipcmk -M 4096 >/dev/null && echo alone`);
     const { status, out } = await result(acme);
     assert.equal(status, "Success");
     assert.match(out, /^\s*root\nvovirud2\nalone\n$/);
     assert.ok(sleeping(4000), "it was ended from outside");
+    assert.doesNotMatch(inside("ipcs", "-m"), /0x/, "what it left in memory would stay there");
   });
   await t.test("with network access it reaches others, and not the host from within", async () => {
     const friend = createServer((request, reply) => reply.end()).listen(9000).unref();

@@ -48,7 +48,8 @@ test("releases from the update server", async (t) => {
   };
 
   await t.test("a good one is installed with one click, and stays", async () => {
-    const before = version();
+    const before = version(), watchdog = "/usr/local/sbin/zarn-watchdog";
+    inside("sh", "-c", `echo older >>$(realpath ${watchdog})`);
     files["/version.json"] = files["/later"];
     await find();
     await page.click("#go");
@@ -58,6 +59,7 @@ test("releases from the update server", async (t) => {
     await until("it was never finished", () => beside() === "zarnstorage");
     assert.match(inside("cat", "/etc/quenlo/logs/app.log"), /self-update to v99.1 finalized/);
     assert.equal(inside("find", "/opt/zarnstorage", "!", "-user", "root"), "");
+    inside("cmp", watchdog, "/opt/zarnstorage/deploy/watchdog/zarn-watchdog.dist/zarn-watchdog");
     // The log still says where an error arose.
     inside("sh", "-c", "rm -f /etc/fstab && mkdir /etc/fstab");
     const token = await page.getAttribute("meta[name=csrf-token]", "content");

@@ -87,6 +87,9 @@ TEST_F(Folders, MoveWithOwnersAndJobsFollowing) {
     for (const Row& row : d.all("SELECT output, script FROM jobs ORDER BY id"))
         places += row["output"].text() + "|" + row["script"].text() + " ";
     EXPECT_EQ(places, "laptop/b/deep|a/file ab|laptop/b/file alice/laptop/b| | ");
+    EXPECT_EQ(move(admin, "alice/ab", "bob"), "Folder 'ab' moved.");
+    EXPECT_EQ((*d.one("SELECT output FROM jobs WHERE id = '2'"))[0].text(), "ab")
+        << "alice's jobs reach nobody else's folders";
 }
 
 TEST_F(Folders, MoveToAnotherDiskAsTheyAre) {
@@ -132,6 +135,48 @@ TEST_F(Folders, LeaveNoHalfCopyAfterAPowerCut) {
     for (const double end = steady_now() + 30; left() && steady_now() < end;) ::usleep(10'000);
     EXPECT_EQ(left(), 0u);
     EXPECT_EQ(list_folder(at("alice/many")).size(), 20'000u);
+    run({"umount", at("datastore1")});
+}
+
+// The power goes when a folder has just come to its new place, and its owner and the jobs that use it
+// are still the old ones.
+TEST_F(Folders, AreFollowedAfterAPowerCut) {
+    DB_FILE = panel.data + "/app.db";
+    make_folders(at("datastore1"));
+    ASSERT_TRUE(run({"mount", "-t", "tmpfs", "disk", at("datastore1")}).ok());
+    add(admin, "laptop", "alice/laptop");
+    add(admin, "nas", "datastore1/nas");
+    make_folders(at("alice/laptop/many"));
+    for (int i = 0; i < 20'000; i++)
+        open_file(at("alice/laptop/many/") + std::to_string(i), O_CREAT | O_WRONLY);
+    run({"chown", "-R", "laptop", at("alice/laptop/many")});
+    db([&](Db& d) {
+        d.run(
+            "INSERT INTO jobs(id, owner, name, kind, output) VALUES(1, 'admin', 'a', 'inline', ?)",
+            "alice/laptop/many");
+    });
+    std::thread moving([&, client = admin]() mutable {
+        try {
+            move(client, "alice/laptop/many", "datastore1/nas");
+        } catch (const std::exception&) {
+            // The panel is killed meanwhile.
+        }
+    });
+    const std::string moved = at("datastore1/nas/many");
+    while (!exists(moved)) ::usleep(100);
+    panel.kill();
+    moving.join();
+    ASSERT_TRUE(owner(moved).starts_with("laptop:")) << "the cut came too late";
+    panel.start();
+    const auto output = [] {
+        return db([](Db& d) { return (*d.one("SELECT output FROM jobs"))[0].text(); });
+    };
+    for (const double end = steady_now() + 20;
+         owner(moved).starts_with("laptop:") && steady_now() < end;)
+        ::usleep(10'000);
+    EXPECT_EQ(output(), "datastore1/nas/many");
+    EXPECT_TRUE(owner(moved).starts_with("nas:"));
+    EXPECT_TRUE(owner(moved + "/1").starts_with("nas:"));
     run({"umount", at("datastore1")});
 }
 

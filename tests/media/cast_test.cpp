@@ -122,6 +122,7 @@ TEST(CastRecords, KeepTheirPlaceWhenTheClockIsSet) {
         EXPECT_NEAR(cast_resume_pos("alice", "film"), 100, 10) << ahead;
         EXPECT_TRUE(cast_record("alice")->is_live()) << ahead;
     }
+    EXPECT_EQ(cast_resume_pos("alice", "another"), 0);
     // Nor is it lost on a box whose clock begins in the past after a power cut.
     testing::set_clock_ahead(-86400);
     load_cast_records();

@@ -129,12 +129,21 @@ TEST_F(Vaults, AreCreatedLockedUnlockedAndReset) {
 
     // Whoever still had it open can't write into the next one.
     make_folders(panel.storage + "/alice/Vault");
-    EXPECT_EQ(alice.said(alice.post("/vault/reset")), "Vault reset. You can create a new one.");
+    alice.post("/vault/lock");
+    const std::string page = alice.get("/vault").body, mark = "name=\"shown\" value=\"";
+    const size_t at = std::min(page.find(mark), page.size() - mark.size()) + mark.size();
+    const std::string shown = page.substr(at, page.find('"', at) - at);
+    EXPECT_EQ(alice.said(alice.post("/vault/reset", {{"shown", shown}})),
+              "Vault reset. You can create a new one.");
     EXPECT_FALSE(exists(folder));
     EXPECT_TRUE(is_folder(panel.storage + "/alice/Vault"));
     EXPECT_EQ(create(FIRST, FIRST), "Vault created and unlocked.");
     EXPECT_EQ(elsewhere.upload("/vault/upload?xhr=1", {{"old.txt", "x"}}).status, 403);
     EXPECT_TRUE(listed(alice).empty());
+    // Nor does a page that still shows the old one delete its files.
+    store("new.txt", "x");
+    alice.post("/vault/reset", {{"shown", shown}});
+    EXPECT_EQ(listed(alice).size(), 1u);
 
     // Signing out locks, too.
     old_cookie = alice;
