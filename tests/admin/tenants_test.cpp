@@ -262,6 +262,19 @@ TEST_F(Tenants, ArePeopleOfTodayWithTheSettingsOfYesterday) {
     EXPECT_TRUE(next.get("/vault").has("/vault/lock"));
 }
 
+// Or what lies there is a copy.
+TEST_F(Tenants, StayWhereTheirDiskIsTheOlderOne) {
+    add("acme");
+    const json mine = record("acme");
+    run({"cp", "-a", at("acme"), at("copy")});
+    ASSERT_FALSE(note_on(at("copy"), "tenant").empty());
+    set_note(at("acme"), "tenant", R"({"name": "acme", "id": "former", "created": 1})");
+    panel.kill();
+    panel.start();
+    EXPECT_EQ(record("acme"), mine);
+    EXPECT_TRUE(record("copy").is_null());
+}
+
 TEST_F(Tenants, AReturningNameOpensNothingOfTheFormerOne) {
     EXPECT_EQ(add("acme"), "Tenant 'acme' created. A welcome email was sent.");
     Client before = panel.signed_in("acme");
@@ -414,6 +427,7 @@ TEST_F(Tenants, MakeNothingNewDuringTheirDeletion) {
                  0755);
     std::thread late([&] {
         EXPECT_TRUE(appears(mark));
+        EXPECT_THROW(panel.signed_in("acme"), std::runtime_error);
         EXPECT_NE(tenant.post("/users/add", account("late")).location(), "/");
     });
     EXPECT_EQ(erase("acme", "1"),
