@@ -461,6 +461,20 @@ TEST_F(Tenants, AreNotLockedOutByADeletionThatWasCutShort) {
     erase("acme", "1");
 }
 
+TEST_F(Tenants, AreNoAdministrators) {
+    const json before = record("admin");
+    for (const auto& [path, text] : {std::pair{"/tenants/delete", "Unknown tenant."},
+                                     {"/tenants/edit/admin", "Invalid request."},
+                                     {"/tenants/reset", "Invalid request."},
+                                     {"/tenants/sendlink", "Unknown user."}})
+        EXPECT_EQ(admin.said(admin.post(path, {{"username", "admin"},
+                                               {"email", "a@b.example"},
+                                               {"quota_gb", "1"},
+                                               {"purge", "1"}})),
+                  text);
+    EXPECT_EQ(record("admin"), before);
+}
+
 TEST_F(Tenants, GetANewPasswordOnlyWhenItReachesThem) {
     add("acme");
     const json before = record("acme").at("hash");
