@@ -11,6 +11,7 @@
 #include "core/constants.h"
 #include "core/db.h"
 #include "core/settings.h"
+#include "files/folder_pages.h"
 #include "host/certificates.h"
 #include "host/disks.h"
 #include "host/firewall.h"
@@ -27,6 +28,7 @@
 #include "routes.h"
 #include "scheduler/loop.h"
 #include "scheduler/sandbox.h"
+#include "storage/datastores.h"
 #include "storage/ftp_accounts.h"
 #include "storage/ftp_sessions.h"
 #include "storage/quota.h"
@@ -60,10 +62,12 @@ const std::vector<BootStep>& boot_steps() {
         {"system message bus", scheduler::ensure_system_bus, true},
         {"network hardening", host::apply_net_hardening, true},
         {"unconfirmed network change", host::net_restore_on_boot, true},
+        {"disk watch", storage::start_disk_watch},
         {"datastores", host::reconcile_datastores_boot, true},
         {"tenants older settings don't know", admin::bring_back_tenants, true},
         {"unfinished FTP homes", storage::finish_homes, true},
         {"FTP encryption", accounts::apply_ftp_tls_at_boot, true},
+        {"unfinished moves", files::finish_moves, true},
         {"left-over copies", remove_cut_copies, true},
         {"database maintenance", start_db_maintenance},
         {"quota sweeper", storage::start_quota_sweeper},

@@ -17,6 +17,7 @@
 #include "platform/files.h"
 #include "platform/folder.h"
 #include "platform/router.h"
+#include "platform/silent_disks.h"
 #include "platform/text.h"
 #include "storage/owners.h"
 #include "storage/path_tokens.h"
@@ -95,7 +96,8 @@ class Rows {
         const std::string relative = join_path(below_, item.name);
         struct stat status {};
         // What can't be looked at is there all the same.
-        ::fstatat(open_.fd(), item.name.c_str(), &status, AT_SYMLINK_NOFOLLOW);
+        if (!is_on_silent_disk(path))
+            ::fstatat(open_.fd(), item.name.c_str(), &status, AT_SYMLINK_NOFOLLOW);
         const std::string_view kind = item.is_dir ? "dir" : media::file_kind(item.name);
         const bool datastore =
             item.is_dir && folder_ == STORAGE_ROOT && accounts::DS_RE.matches(item.name);

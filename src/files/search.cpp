@@ -10,6 +10,7 @@
 #include "files/listing.h"
 #include "platform/files.h"
 #include "platform/folder.h"
+#include "platform/silent_disks.h"
 #include "platform/text.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
@@ -61,7 +62,8 @@ class Search {
                 if (lower(name).find(text_) != name.npos) add(file, way, name);
             } else if (tired) {
                 result_.truncated = true;
-            } else if (depth < SEARCH_MAX_DEPTH) {
+            } else if (depth < SEARCH_MAX_DEPTH &&
+                       !is_on_silent_disk(join_path(folder_, join_path(way, name)))) {
                 const int next =
                     ::openat(file, name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
                 walk(next, join_path(way, name), depth + 1);

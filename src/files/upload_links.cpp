@@ -1,6 +1,8 @@
 #include "files/upload_links.h"
 
 #include <algorithm>
+#include <cmath>
+#include <mutex>
 
 #include "accounts/passwords.h"
 #include "core/db.h"
@@ -57,6 +59,28 @@ std::optional<int64_t> or_null(int64_t limit) {
     return limit;
 }
 
+// Links live for so many hours. When the clock is set, the times of those that were made by it go with
+// it: none ends early, and none that has ended comes back. The clock of an earlier start may have been
+// right.
+struct {
+    std::mutex lock;
+    std::vector<std::string> ids;
+    double clock_set_by = 0;
+} made_since_start;
+
+void follow_clock() {
+    std::lock_guard guard(made_since_start.lock);
+    const double set_by = clock_set_by(), step = set_by - made_since_start.clock_set_by;
+    if (std::abs(step) < 1) return;
+    db([&](Db& d) {
+        for (const std::string& id : made_since_start.ids)
+            d.run(
+                "UPDATE upload_links SET created = created + ?, expires = expires + ? WHERE id = ?",
+                step, step, id);
+    });
+    made_since_start.clock_set_by = set_by;
+}
+
 void delete_link(Db& d, const std::string& id) {
     d.run("DELETE FROM upload_link_files WHERE link_id = ?", id);
     d.run("DELETE FROM upload_links WHERE id = ?", id);
@@ -90,6 +114,7 @@ std::string UploadLink::refusal(uint64_t bytes) const {
 }
 
 std::string new_upload_link(const NewUploadLink& link) {
+    follow_clock();
     const std::string secret = random_token(24), hash = hash_of(link.password);
     const double created = now();
     db([&](Db& d) {
@@ -101,10 +126,13 @@ std::string new_upload_link(const NewUploadLink& link) {
             created + lifetime(link.hours) * 3600, or_null(link.max_bytes), or_null(link.max_files),
             or_null(hash));
     });
+    std::lock_guard guard(made_since_start.lock);
+    made_since_start.ids.push_back(uplink_id(secret));
     return secret;
 }
 
 std::optional<UploadLink> upload_link_by_secret(const std::string& secret) {
+    follow_clock();
     return first_link(db([&](Db& d) {
         return d.one("SELECT * FROM upload_links WHERE id = ?", uplink_id(secret));
     }));
@@ -117,6 +145,7 @@ std::optional<UploadLink> upload_link_by_id(const std::string& id, const std::st
 }
 
 std::vector<UploadLink> list_upload_links(const std::string& emitter) {
+    follow_clock();
     std::vector<UploadLink> links;
     for (const Row& row : db([&](Db& d) {
              return d.all("SELECT * FROM upload_links WHERE emitter = ? ORDER BY created DESC",
@@ -148,6 +177,7 @@ storage::Reservation room_behind(const UploadLink& link) {
 }
 
 std::string admit_upload(const ReceivedFile& file) {
+    follow_clock();
     return db([&](Db& d) -> std::string {
         d.run("BEGIN IMMEDIATE");
         const auto link =

@@ -24,8 +24,10 @@ namespace {
 bool connects(int family, const sockaddr* address, socklen_t size) {
     const Fd probe(socket(family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
     if (connect(probe.get(), address, size) == 0) return true;
-    pollfd answered{probe.get(), POLLOUT, 0};
-    return errno == EINPROGRESS && poll(&answered, 1, 500) == 1 && !(answered.revents & POLLERR);
+    if (errno != EINPROGRESS) return false;
+    pollfd answer{probe.get(), POLLOUT, 0};
+    poll(&answer, 1, 500);
+    return !(answer.revents & POLLERR);  // only a free port refuses: a busy program may stay silent
 }
 
 // Also false when nobody can tell.

@@ -1,3 +1,6 @@
+#include <fcntl.h>
+#include <linux/fs.h>
+#include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -47,10 +50,6 @@ std::string next_datastore_name() {
     return format("datastore%d", number);
 }
 
-bool is_mounted(const std::string& mount) {
-    return run({"findmnt", "-rn", "-o", "TARGET", mount}, {.timeout = seconds(10)}).ok();
-}
-
 // One partition over the whole drive; "" when none shows.
 std::string new_partition(const std::string& device) {
     auto settle = [](seconds limit) { disk_priv({"udevadm", "settle"}, "", limit); };
@@ -77,8 +76,14 @@ bool guard(const std::string& mount) {
     return guarded.ok();
 }
 
+// Both at once: what somebody is still storing there would land on the system's disk.
 void drop_mount_point(const std::string& mount) {
-    disk_priv({"chattr", "-i", mount});
+    const Fd folder(::open(mount.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    int flags = 0;
+    if (::ioctl(folder.get(), FS_IOC_GETFLAGS, &flags) == 0) {
+        flags &= ~FS_IMMUTABLE_FL;
+        ::ioctl(folder.get(), FS_IOC_SETFLAGS, &flags);
+    }
     ::rmdir(mount.c_str());  // files in there keep it
 }
 
@@ -150,7 +155,7 @@ std::string detach(const std::string& name, const std::string& spec) {
             throw ValueError(format("%s is another drive by now. Look at it again.", name));
     const std::string mount = join_path(STORAGE_ROOT, name);
     fstab_read();  // before the drive is touched
-    if (is_mounted(mount)) {
+    if (storage::is_mounted(mount)) {
         const auto result = disk_priv({"umount", mount}, "", seconds(30));
         if (!result.ok())
             throw ValueError(format("Could not unmount %s (in use?): %s", name, said(result, 160)));
@@ -223,7 +228,7 @@ void reconcile_datastores_boot() {
             if (store.online) continue;
             disk_priv({"chattr", "+i", store.mount});
             // Its drive may have come this very moment: then its own root is what got locked.
-            if (is_mounted(store.mount)) disk_priv({"chattr", "-i", store.mount});
+            if (storage::is_mounted(store.mount)) disk_priv({"chattr", "-i", store.mount});
             log_warning("datastore: %s OFFLINE — drive %s not present (mount point guarded)",
                         store.name, store.spec);
         } catch (const std::exception&) {  // the others need their guard all the same

@@ -49,16 +49,17 @@ State& state() {
     return only;
 }
 
-List stored_list() {
-    List list;
-    const json stored = CONFIG.get("fw_allow");
-    if (stored.is_array())
-        for (const json& entry : stored.get_array()) list.push_back(text_of(entry));
-    return list;
+std::string this_host() {
+    constexpr const char* ID = "/etc/machine-id";
+    return exists(ID) ? trim(read_file(ID)) : "";
+}
+
+bool was_made_elsewhere() {
+    return CONFIG.has("fw_host") && CONFIG.text("fw_host") != this_host();
 }
 
 Rules rules_of_settings() {
-    return CONFIG.on("fw_enabled") ? allow_only(stored_list()) : allow_everybody();
+    return CONFIG.on("fw_enabled") ? allow_only(fw_list()) : allow_everybody();
 }
 
 bool needs_ipv6_rules() {
@@ -211,7 +212,13 @@ bool follow_settings() {
     const bool undone = undo_leftover();
     if (!CONFIG.on("fw_enabled")) return undone;
 
-    const List list = stored_list();
+    if (was_made_elsewhere()) {
+        log_warning(
+            "firewall: the list comes from another host — private networks are let in until "
+            "an administrator applies it here");
+        fw_forget_saved();
+    }
+    const List list = fw_list();
     const Rules rules = allow_only(list);
     const bool v4 = restore(
         {FW_RULES_V4, *rules.v4, load_v4, "IPv4", "firewall: IPv4 restore FAILED at boot: %s",
@@ -229,6 +236,18 @@ bool follow_settings() {
 }
 
 }  // namespace
+
+List fw_list() {
+    List list;
+    const json stored = CONFIG.get("fw_allow");
+    if (!stored.is_array()) return list;
+    for (const json& entry : stored.get_array()) list.push_back(text_of(entry));
+    if (was_made_elsewhere())
+        for (const char* nobody_from_outside :
+             {"10.0.0.0/8", "172.16.0.0/12", "192.168.0.0/16", "fc00::/7", "fe80::/10"})
+            list.push_back(nobody_from_outside);
+    return list;
+}
 
 std::string fw_apply_with_deadman(const List& entries, const std::string& client,
                                   std::chrono::seconds time_to_confirm) {
@@ -273,7 +292,9 @@ bool fw_confirm(const std::string& token) {
     auto& pending = state().pending;
     if (!pending || !same_secret(token, pending->token)) return false;
     fw_forget_saved();  // an older list must not come back, whatever fails from here on
-    set_and_save({{"fw_enabled", true}, {"fw_allow", boost::json::value_from(pending->list)}});
+    set_and_save({{"fw_enabled", true},
+                  {"fw_allow", boost::json::value_from(pending->list)},
+                  {"fw_host", json(this_host())}});
     pending.reset();
     try {
         remove_file(UNDO_FILE);
@@ -321,7 +342,7 @@ void fw_reapply_persist() {
     if (le_renewal_active()) throw ValueError(BUSY);
     try {
         prefix_refusal("firewall re-apply failed (rolled back): ",
-                       [] { load(allow_only(stored_list())); });
+                       [] { load(allow_only(fw_list())); });
     } catch (const ValueError&) {
         undo(before);
         throw;
@@ -333,7 +354,7 @@ void fw_reapply_persist() {
 void fw_cover_ipv6() {
     std::lock_guard guard(state().lock);
     if (!CONFIG.on("fw_enabled")) return;
-    const std::string stored = *allow_only(stored_list()).v6;
+    const std::string stored = *allow_only(fw_list()).v6;
     auto& pending = state().pending;
     if (pending) {  // an unconfirmed list goes back to the stored one
         pending->before.v6 = stored;
@@ -358,15 +379,17 @@ json_object fw_status() {
 }
 
 void fw_restore_on_boot() {
-    if (follow_settings()) return;
     // Strangers get in, or somebody is locked out: again, until it works.
-    start_thread("firewall restore", [] {
-        for (bool done = false; !done;) {
-            std::this_thread::sleep_for(std::chrono::seconds(10));
-            std::lock_guard guard(state().lock);
-            done = !state().pending && follow_settings();
-        }
-    });
+    if (!follow_settings())
+        start_thread("firewall restore", [] {
+            for (bool done = false; !done;) {
+                std::this_thread::sleep_for(std::chrono::seconds(10));
+                std::lock_guard guard(state().lock);
+                done = !state().pending && follow_settings();
+            }
+        });
+    if (CONFIG.on("fw_enabled") && !CONFIG.has("fw_host"))  // of an older panel
+        set_and_save({{"fw_host", json(this_host())}});
 }
 
 void apply_net_hardening() {

@@ -14,6 +14,10 @@ namespace zarn::host {
 
 constexpr int FW_REVERT_SECS = 60;
 
+// The confirmed list. Settings can be restored on another host, in a network where it would lock out
+// everybody: there it has all private networks, too, until it is applied anew.
+std::vector<std::string> fw_list();
+
 // These throw a ValueError with the reason, and then nothing has changed.
 
 // `list` holds entries as fw_normalize gives them, of both families; the address of whoever applies

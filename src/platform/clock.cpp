@@ -17,6 +17,11 @@ double read_clock(clockid_t id) {
     return double(t.tv_sec) + double(t.tv_nsec) / 1e9;
 }
 
+double ahead_of_uptime() {
+    return read_clock(CLOCK_REALTIME) - read_clock(CLOCK_BOOTTIME);
+}
+const double AHEAD_AT_START = ahead_of_uptime();
+
 std::mutex zone_lock;
 
 // Seconds that the host's clocks are ahead of UTC.
@@ -35,6 +40,9 @@ double now() {
 }
 double steady_now() {
     return read_clock(CLOCK_MONOTONIC);
+}
+double clock_set_by() {
+    return ahead_of_uptime() - AHEAD_AT_START;
 }
 const std::string& this_boot() {
     static const std::string& id =

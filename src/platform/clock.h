@@ -8,7 +8,8 @@
 namespace zarn {
 
 double now();
-double steady_now();  // for measuring spans: never jumps, and begins anew when the machine does
+double steady_now();    // for measuring spans: never jumps, and begins anew when the machine does
+double clock_set_by();  // seconds by which the wall clock has been set since the program started
 const std::string& this_boot();  // names the start of the machine, for spans that outlive a program
 
 // strftime in the host's time zone, which may change while the program runs; nothing for a time

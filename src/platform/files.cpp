@@ -10,6 +10,7 @@
 
 #include "platform/folder.h"
 #include "platform/log.h"
+#include "platform/silent_disks.h"
 
 namespace zarn {
 namespace {
@@ -28,6 +29,7 @@ class LinkReader {
   public:
     // Nothing for what is no link, and below what isn't there.
     std::optional<std::string> target(const std::string& folder, const std::string& name) {
+        if (is_on_silent_disk(join_path(folder, name))) return {};
         char text[PATH_MAX];
         const auto size =
             enter(folder) ? ::readlinkat(fd_.get(), name.c_str(), text, PATH_MAX) : -1;
@@ -67,6 +69,7 @@ bool is_real(const std::string& path) {
         if (!part.starts_with('/') || part == "/" || part == "/." || part == "/..") return false;
         at = end;
     }
+    if (is_on_silent_disk(path)) return false;
     try {
         const Fd folder = open_real(parent_path(path), O_PATH | O_DIRECTORY);
         char link;
@@ -86,12 +89,13 @@ std::optional<struct stat> status_of(const std::string& path, int flags) {
 
 bool is_link(const std::string& path) {
     char target;
-    return ::readlink(c_path(path), &target, 1) >= 0;
+    return !is_on_silent_disk(path) && ::readlink(c_text(path), &target, 1) >= 0;
 }
 
 bool is_type(const std::string& path, mode_t type) {
     struct stat status {};
-    return ::stat(c_path(path), &status) == 0 && (!type || (status.st_mode & S_IFMT) == type);
+    return !is_on_silent_disk(path) && ::stat(c_text(path), &status) == 0 &&
+           (!type || (status.st_mode & S_IFMT) == type);
 }
 
 }  // namespace
@@ -109,9 +113,14 @@ int Fd::release() {
     return std::exchange(fd_, -1);
 }
 
+const char* c_text(const std::string& text) {
+    if (text.find('\0') != text.npos) throw ValueError("a path can't hold a NUL character");
+    return text.c_str();
+}
+
 const char* c_path(const std::string& path) {
-    if (path.find('\0') != path.npos) throw ValueError("a path can't hold a NUL character");
-    return path.c_str();
+    if (is_on_silent_disk(path)) throw OsError(ENOMEDIUM, path);
+    return c_text(path);
 }
 
 std::string join_path(std::string_view folder, std::string_view name) {
@@ -138,7 +147,7 @@ std::pair<std::string, std::string> split_extension(std::string_view name) {
 }
 
 std::string real_path(const std::string& path, std::vector<std::string>* followed) {
-    c_path(path);
+    c_text(path);
     // Every part costs as much as the whole: a form can hold a path that would take hours.
     if (path.size() > 4 * PATH_MAX) throw ValueError("a path can't be that long");
     if (is_real(path)) return path;
@@ -340,8 +349,9 @@ void replace_link(const std::string& path, const std::string& target) {
 }
 
 std::string note_on(const std::string& folder, const std::string& name) {
+    if (is_on_silent_disk(folder)) return "";
     char text[1024];
-    const ssize_t size = ::getxattr(c_path(folder), (NOTES + name).c_str(), text, sizeof text);
+    const ssize_t size = ::getxattr(c_text(folder), (NOTES + name).c_str(), text, sizeof text);
     return size > 0 ? std::string(text, size_t(size)) : "";
 }
 

@@ -34,7 +34,8 @@ class Fd {
     int fd_ = -1;
 };
 
-const char* c_path(const std::string& path);  // refuses a NUL
+const char* c_text(const std::string& text);  // refuses a NUL
+const char* c_path(const std::string& path);  // and what lies on a silent disk (silent_disks.h)
 
 // One "/" between them: an absolute name stays below the folder.
 std::string join_path(std::string_view folder, std::string_view name);

@@ -88,7 +88,7 @@ std::vector<std::string> environment(const std::map<std::string, std::string>& a
 
 std::vector<char*> pointers(const std::vector<std::string>& texts) {
     std::vector<char*> result;
-    for (auto& text : texts) result.push_back(const_cast<char*>(c_path(text)));
+    for (auto& text : texts) result.push_back(const_cast<char*>(c_text(text)));
     result.push_back(nullptr);
     return result;
 }

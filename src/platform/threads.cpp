@@ -2,6 +2,8 @@
 
 #include <pthread.h>
 
+#include <future>
+#include <memory>
 #include <thread>
 
 #include "platform/log.h"
@@ -17,6 +19,18 @@ void start_thread(const std::string& name, std::function<void()> work) {
             log_exception("thread %s ended", name);
         }
     }).detach();
+}
+
+void start_and_wait(const std::string& name, std::function<void()> work,
+                    std::chrono::seconds at_most) {
+    const auto end = std::make_shared<std::promise<void>>();  // broken when the work throws
+    std::future<void> ended = end->get_future();
+    start_thread(name, [end = std::move(end), work = std::move(work)]() mutable {
+        const auto last = std::move(end);
+        work();
+        last->set_value();
+    });
+    ended.wait_for(at_most);
 }
 
 }  // namespace zarn

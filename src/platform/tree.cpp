@@ -18,6 +18,8 @@
 #include <system_error>
 #include <thread>
 
+#include "platform/silent_disks.h"
+
 namespace zarn {
 namespace {
 
@@ -219,7 +221,8 @@ class Measurement {
         starts_.pop_back();
         lock.unlock();
         // Opened only now: there may be more of them than files a program may have open.
-        return Part{{try_open(AT_FDCWD, path.c_str()), size}, path};
+        return Part{{is_on_silent_disk(path) ? Fd() : try_open(AT_FDCWD, path.c_str()), size},
+                    path};
     }
 
     void go_through(Part part, Worker& worker) {
@@ -238,10 +241,11 @@ class Measurement {
     // One folder: its files count, what it holds comes later.
     void measure(Part& part, Worker& worker) {
         auto& way = part.way;
+        const std::string path = way.path().empty() ? part.root : join_path(part.root, way.path());
+        if (is_on_silent_disk(path)) return;
         Fd folder = way.open();
         TreeSize* size = way.note();
-        const auto own =
-            sizes_.find(way.path().empty() ? part.root : join_path(part.root, way.path()));
+        const auto own = sizes_.find(path);
         if (own != sizes_.end()) size = &own->second;
         TreeSize& sum = worker.found[size];
         worker.reader.read(folder.get(), [&](std::string_view name, unsigned char type) {

@@ -80,13 +80,9 @@ std::string version_of_firewall() {
 json_object firewall_values() {
     std::string list;
     bool has_v6 = false;
-    const json stored = CONFIG.get("fw_allow");
-    if (stored.is_array()) {
-        for (const json& entry : stored.get_array()) {
-            const std::string network = text_of(entry);
-            list += (list.empty() ? "" : "\n") + network;
-            has_v6 |= host::addr_family(network) == 6;
-        }
+    for (const std::string& network : host::fw_list()) {
+        list += (list.empty() ? "" : "\n") + network;
+        has_v6 |= host::addr_family(network) == 6;
     }
     return {{"allow", list},
             {"has_v6", has_v6},

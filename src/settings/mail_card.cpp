@@ -1,3 +1,5 @@
+#include <mutex>
+
 #include "accounts/mail.h"
 #include "accounts/users.h"
 #include "core/settings.h"
@@ -19,6 +21,8 @@ json_object mail_values() {
 
 void save_mail_server() {
     const Values& form = request().form();
+    static std::mutex& one_at_a_time = *new std::mutex;  // each finds the other's password
+    std::lock_guard guard(one_at_a_time);
     std::string pass = form.get("pass");
     if (pass.empty())
         pass = text_of(member(CONFIG.get("smtp"), "pass"));  // the page doesn't know it

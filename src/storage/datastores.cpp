@@ -10,13 +10,18 @@
 #include <cstdio>
 #include <map>
 #include <memory>
+#include <thread>
 
 #include "accounts/users.h"
 #include "accounts/validate.h"
 #include "core/constants.h"
 #include "platform/files.h"
+#include "platform/log.h"
+#include "platform/silent_disks.h"
 #include "platform/text.h"
+#include "platform/threads.h"
 #include "storage/paths.h"
+#include "storage/usage.h"
 
 namespace zarn::storage {
 namespace {
@@ -44,6 +49,7 @@ std::map<std::string, std::string> mount_points() {  // and the device of each
 
 // A drive that was pulled out stays mounted, and everything on it fails.
 bool is_dead(const Mount& mounted) {
+    if (is_on_silent_disk(mounted.point)) return true;
     if (!mounted.of_a_drive() || !is_folder("/sys/dev/block")) return false;
     struct stat status {};
     if (::stat(mounted.point.c_str(), &status) != 0) return true;
@@ -75,6 +81,10 @@ std::vector<Mount> mount_table() {
     return table;
 }
 
+bool is_mounted(const std::string& path) {
+    return mount_points().contains(path);
+}
+
 std::vector<Datastore> configured_datastores() {
     std::vector<Datastore> stores;
     const auto mounted = mount_points();
@@ -98,9 +108,9 @@ std::vector<Datastore> configured_datastores() {
 }
 
 std::vector<std::string> missing_disks() {
-    std::vector<std::string> missing;
+    std::vector<std::string> missing = silent_disks();
     for (const Mount& entry : mount_table())
-        if (!entry.point.empty() && !entry.mounted &&
+        if (!entry.point.empty() && !entry.mounted && !is_on_silent_disk(entry.point) &&
             (is_within(entry.point, STORAGE_ROOT) || is_within(STORAGE_ROOT, entry.point)))
             missing.push_back(entry.point);
     // The storage can be a link to a disk that is in no table, since somebody mounts it by hand.
@@ -108,6 +118,26 @@ std::vector<std::string> missing_disks() {
     if (std::ranges::none_of(missing, holds_all) && !is_folder(STORAGE_ROOT))
         missing.push_back(STORAGE_ROOT);
     return missing;
+}
+
+void watch_disks() {
+    std::vector<std::string> points;
+    for (const Mount& mount : read_mounts("/proc/self/mounts"))
+        // The system's own disk can't count as missing: nothing would be left.
+        if (is_within(mount.point, STORAGE_ROOT) ||
+            (is_within(STORAGE_ROOT, mount.point) && !is_within(DATA_DIR, mount.point)))
+            points.push_back(mount.point);
+    if (look_at_disks(points)) leave_counts_behind();
+}
+
+void start_disk_watch() {
+    start_thread("disk-watch", [] {
+        for (;; std::this_thread::sleep_for(std::chrono::seconds(5))) try {
+                watch_disks();
+            } catch (...) {
+                log_exception("disk watch failed");
+            }
+    });
 }
 
 bool is_on_missing_disk(const std::string& path) {

@@ -29,6 +29,7 @@ struct Mount {
     }
 };
 std::vector<Mount> mount_table();
+bool is_mounted(const std::string& real_path);  // a drive that was pulled out still is
 
 // Disks of that table without which part of the storage is away, by their mount points.
 std::vector<std::string> missing_disks();
@@ -38,6 +39,11 @@ bool is_on_missing_disk(const std::string& real_path);
 bool is_away(const std::string& real_path);
 // Refuses that with an OsError. Whoever makes or fills a folder in the storage asks first.
 void require_disk(const std::string& real_path);
+
+// Keeps everybody else from waiting for a disk of the storage that doesn't answer: it counts as
+// missing (platform/silent_disks.h).
+void start_disk_watch();
+void watch_disks();  // one look
 
 bool is_datastore_name(std::string_view name);
 bool is_datastore_path(std::string_view path);  // where one is mounted, or could be

@@ -30,8 +30,8 @@
 namespace zarn::storage {
 namespace {
 
-std::mutex& quota_lock() {
-    static std::mutex& lock = *new std::mutex;
+std::timed_mutex& quota_lock() {
+    static auto& lock = *new std::timed_mutex;
     return lock;
 }
 
@@ -101,6 +101,29 @@ void restore_within_grace(const std::string& tenant) {
     log_warning(
         "quota: restored FTP for %s — over cap only due to the Vault migration, within grace",
         tenant);
+}
+
+void enforce(const std::string& tenant, const QuotaStatus& status) {
+    if (!accounts::is_tenant(tenant)) return;  // deleted during the measurement
+    const bool in_grace = now() < number_in(accounts::user_value(tenant, "quota_grace_until"));
+    const bool suspended = truthy(accounts::user_value(tenant, "ftp_suspended"));
+    if (status.over && in_grace) {
+        if (suspended) restore_within_grace(tenant);
+        log_info("quota: tenant %s is over cap but within the migration grace period", tenant);
+    } else if (status.over) {
+        suspend(tenant, status);
+    } else if (suspended && !is_away(join_path(STORAGE_ROOT, tenant))) {
+        restore(tenant, status);
+    }
+}
+
+// A tool that hangs keeps nobody from his pages. The next sweep does what isn't done here.
+void enforce_for_a_page(const std::string& tenant, const QuotaStatus& status) {
+    const auto work = [=] {
+        const std::unique_lock lock(quota_lock(), std::chrono::seconds(1));
+        if (lock) enforce(tenant, status);
+    };
+    start_and_wait("quota-enforce", work, std::chrono::seconds(3));
 }
 
 bool is_still_over(const std::string& tenant) {
@@ -241,6 +264,7 @@ bool set_ftp_locked(const std::vector<std::string>& accounts, bool locked) {
         if (result.ok()) continue;
         all = false;
         log_warning("quota: usermod %s %s failed: %s", option, account, trim(result.err));
+        if (result.status < 0) break;  // it hangs, and would for each
     }
     return all;
 }
@@ -249,21 +273,13 @@ std::optional<QuotaStatus> apply_quota_enforcement(const std::string& tenant, Ag
     if (!accounts::is_tenant(tenant)) return {};
     QuotaStatus status = tenant_quota_status(tenant, age);
     if (age != Age::now && (status.over || status.suspended)) status = tenant_quota_status(tenant);
-    const bool in_grace = now() < number_in(accounts::user_value(tenant, "quota_grace_until"));
-    const auto enforce = [&] {
-        if (!accounts::is_tenant(tenant)) return;  // deleted during the measurement
-        const bool suspended = truthy(accounts::user_value(tenant, "ftp_suspended"));
-        if (status.over && in_grace) {
-            if (suspended) restore_within_grace(tenant);
-            log_info("quota: tenant %s is over cap but within the migration grace period", tenant);
-        } else if (status.over) {
-            suspend(tenant, status);
-        } else if (suspended && !is_away(join_path(STORAGE_ROOT, tenant))) {
-            restore(tenant, status);
-        }
-    };
     try {
-        if (status.over || status.suspended) with_quota_lock(enforce);
+        if (status.over || status.suspended) {
+            if (age == Age::now)
+                with_quota_lock([&] { enforce(tenant, status); });
+            else
+                enforce_for_a_page(tenant, status);
+        }
     } catch (...) {
         // With a full disk people must still get to their pages, to make room.
         log_exception("quota enforcement failed for tenant=%s", tenant);

@@ -144,14 +144,16 @@ json_array list_ftp_users(const Owners& owners, const std::string& wanted_root) 
 json_array list_folders(const Owners& owners, const std::string& wanted_root) {
     const std::string root = root_or_jail(wanted_root);
     const auto sizes = page_sizes(owners, root);
+    const auto missing = missing_disks();
     json_array rows;
     for (const std::string& name : folders_in(root)) {
         const std::string path = join_path(root, name);
         const auto size = sizes.find(path);
+        const bool away = std::ranges::find(missing, path) != missing.end();
         const bool datastore = root == STORAGE_ROOT && is_datastore_name(name);
         rows.push_back(
             {{"name", disp(name)},
-             {"size", human(size == sizes.end() ? 0 : double(size->second))},
+             {"size", away ? "—" : human(size == sizes.end() ? 0 : double(size->second))},
              {"datastore", datastore},
              {"locked", datastore || owners.is_account_root(path) || owners.is_tenant_home(path)},
              {"tok", path_token(name)},

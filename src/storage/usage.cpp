@@ -12,6 +12,8 @@
 #include "core/constants.h"
 #include "platform/clock.h"
 #include "platform/files.h"
+#include "platform/silent_disks.h"
+#include "platform/threads.h"
 #include "platform/tree.h"
 #include "storage/vault_names.h"
 
@@ -40,6 +42,7 @@ struct Known {
 struct Table {
     std::mutex lock;
     std::condition_variable counted;
+    int round = 0;  // another one when a disk falls silent: who counts since before may be stuck
     std::map<std::string, Known> folders;  // by real path
 
     template <class Each>
@@ -81,43 +84,63 @@ uint64_t copies_in(const std::string& folder) {
     return copies_size(name.substr(0, name.rfind(VAULT_SUFFIX)));
 }
 
-// Goes through one folder that nobody else is in. The lock is open meanwhile.
-void count(Table& table, std::unique_lock<std::mutex>& lock, const std::string& folder) {
+// One way through a folder, on a thread of its own: whoever waits for it can leave.
+struct Count {
+    const std::vector<std::string> folders;  // the outer one first
+    std::vector<TreeSize> found = {};
+    std::exception_ptr error = {};
+    double started = steady_now(), took = 0;
+    bool ended = false;
+
+    void run() {
+        try {
+            const uint64_t copies = copies_in(folders[0]);  // first: the change may end meanwhile
+            found = measure_folders(folders);
+            found[0].bytes -= std::min(found[0].bytes, copies);
+        } catch (...) {
+            error = std::current_exception();
+        }
+        took = steady_now() - started;
+        std::lock_guard lock(table().lock);
+        ended = true;
+        table().counted.notify_all();
+    }
+};
+
+// Goes through one folder that nobody else is in. The lock is open meanwhile. False when a disk fell
+// silent before the end.
+bool count(Table& table, std::unique_lock<std::mutex>& lock, const std::string& folder) {
     std::vector<std::string> folders = {folder};
     std::vector<Known*> known = {&table.folders[folder]};
     table.each_below(folder, [&](auto& item) {
         folders.push_back(item.first);
         known.push_back(&item.second);
     });
+    const auto count = std::make_shared<Count>(Count{std::move(folders)});
+    start_thread("count", [count] { count->run(); });
     std::vector<TreeSize> before;
     for (Known* each : known) {
         each->counting++;  // which also keeps it in the table
         before.push_back(each->stored);
     }
-    lock.unlock();
-    const double started = steady_now();
-    std::vector<TreeSize> found;
-    std::exception_ptr error;
-    try {
-        const uint64_t copies = copies_in(folder);  // first: the change may end meanwhile
-        found = measure_folders(folders);
-        found[0].bytes -= std::min(found[0].bytes, copies);
-    } catch (...) {
-        error = std::current_exception();
-    }
-    const double took = steady_now() - started;
-    lock.lock();
+    const int round = table.round;
+    table.counted.wait(lock, [&] { return count->ended || table.round != round; });
+    if (table.round != round) return false;  // `known` may be gone
     for (size_t i = 0; i < known.size(); i++) {
         known[i]->counting--;
-        if (error || known[i]->started > started) continue;
-        known[i]->found = found[i];
-        known[i]->started = started;
-        known[i]->took = took * double(found[i].files + 1) / double(found[0].files + 1);
+        if (count->error || known[i]->started > count->started ||
+            is_on_silent_disk(count->folders[i]))
+            continue;
+        const TreeSize& found = count->found[i];
+        known[i]->found = found;
+        known[i]->started = count->started;
+        known[i]->took = count->took * double(found.files + 1) / double(count->found[0].files + 1);
         known[i]->before = before[i];
         known[i]->after = known[i]->stored;
     }
     table.counted.notify_all();
-    if (error) std::rethrow_exception(error);
+    if (count->error) std::rethrow_exception(count->error);
+    return true;
 }
 
 // Returns when nothing that is known of these folders is older. Outer folders come first in them.
@@ -129,12 +152,13 @@ void count_all(std::vector<std::string> folders, double oldest) {
         bool counted = false;
         for (const std::string& folder : folders) {
             const Known& known = table.folders[folder];
-            if (known.is_good(oldest)) continue;
+            // What was found on a silent disk earlier is still the best answer.
+            if (known.is_good(oldest) || is_on_silent_disk(folder)) continue;
             if (known.counting) {
                 others.push_back(folder);
                 continue;
             }
-            count(table, lock, folder);
+            if (!count(table, lock, folder)) others.push_back(folder);
             counted = true;
         }
         folders = std::move(others);
@@ -272,6 +296,14 @@ void count_moved(const std::string& from, const std::string& to) {
             if (const auto known = table.folders.find(at); known != table.folders.end())
                 known->second.changed = changed;
     }
+}
+
+void leave_counts_behind() {
+    Table& table = storage::table();
+    std::lock_guard lock(table.lock);
+    table.round++;
+    for (auto& [folder, known] : table.folders) known.counting = 0;
+    table.counted.notify_all();
 }
 
 // --- What is on its way ---

@@ -54,6 +54,10 @@ void count_again(const std::string& path);
 // What moves stays in the folders that hold both places: these aren't counted again.
 void count_moved(const std::string& from, const std::string& to);
 
+// A disk has fallen silent: whoever is counting there may never come back, and nobody waits for him
+// any more.
+void leave_counts_behind();
+
 // Room for something on its way, held from its first byte until it is stored or refused. What
 // arrives together can't pass a limit together.
 //

@@ -225,7 +225,6 @@ TEST_F(Tenants, ArePeopleOfTodayWithTheSettingsOfYesterday) {
     add("kept");
     erase("kept", "0");
     erase("acme", "1");
-    ::sleep(1);  // the records tell by whole seconds who is newer
     add("acme");
     add("eve");
     Client next = panel.signed_in("acme");
@@ -265,14 +264,50 @@ TEST_F(Tenants, ArePeopleOfTodayWithTheSettingsOfYesterday) {
 // Or what lies there is a copy.
 TEST_F(Tenants, StayWhereTheirDiskIsTheOlderOne) {
     add("acme");
-    const json mine = record("acme");
     run({"cp", "-a", at("acme"), at("copy")});
     ASSERT_FALSE(note_on(at("copy"), "tenant").empty());
-    set_note(at("acme"), "tenant", R"({"name": "acme", "id": "former", "created": 1})");
+    erase("acme", "1");
+    add("acme");
+    const json today = record("acme");
+    run({"rm", "-r", at("acme")});
+    run({"cp", "-a", at("copy"), at("acme")});
     panel.kill();
     panel.start();
-    EXPECT_EQ(record("acme"), mine);
+    EXPECT_EQ(record("acme"), today);
     EXPECT_TRUE(record("copy").is_null());
+}
+
+// The power can go before a deleted tenant's home is marked as nobody's, and its disk can be away.
+// Homes and whole disks come here from elsewhere, with their marks.
+TEST_F(Tenants, KeepTheirSignInWhateverStandsOnAHomeFromElsewhere) {
+    add("gone");
+    add("acme");
+    replace_file(at("gone/backup"), "x");
+    Db(panel.data + "/app.db").script("INSERT INTO jobs(id, owner) VALUES('backup', 'acme')");
+    run({"cp", "-a", at("gone"), at("aside")});
+    erase("gone", "0");
+    run({"rm", "-r", at("gone")});
+    run({"mv", at("aside"), at("gone")});
+    panel.kill();
+
+    const Panel other{{{"smtp", mail.settings()}}};
+    Client its_admin = other.signed_in("admin");
+    ::sleep(1);  // this one is newer
+    for (const char* name : {"acme", "guest"})
+        its_admin.post(
+            "/tenants/add",
+            {{"username", name}, {"password", Panel::password_of(name)}, {"email", "x@b.example"}});
+    run({"rm", "-r", at("acme")});
+    for (const char* name : {"acme", "guest"})
+        run({"cp", "-a", join_path(other.storage, name), at(name)});
+    for (int starts = 0; starts < 2; starts++) {
+        panel.start();
+        EXPECT_NO_THROW(panel.signed_in("acme"));
+        EXPECT_EQ((*Db(panel.data + "/app.db").one("SELECT COUNT(*) FROM jobs"))[0].integer(), 1);
+        EXPECT_TRUE(record("gone").is_null());
+        EXPECT_FALSE(record("guest").is_null()) << "nobody else can be called that";
+        panel.kill();
+    }
 }
 
 TEST_F(Tenants, AReturningNameOpensNothingOfTheFormerOne) {

@@ -11,14 +11,25 @@ panelTest("a new list confirms itself through the browser that sent it", async (
   assert.equal(await page.textContent("#fwbad"), "Not a valid IP/CIDR: 10.0.0.0/0, box");
   await panel.picture(page, "settings");
   await page.fill("[name=allow]", "198.51.100.0/24\n2001:db8::/32");
-  // Another list may have taken its place: a refused confirmation confirms nothing.
-  await page.route("**/settings/fw/confirm*", (route) => route.fulfill({ json: { ok: false } }));
-  const refused = page.waitForResponse("**/settings/fw/confirm*");
+  // Another administrator's list takes its place meanwhile.
+  const other = await panel.open("/settings", { user: "admin", serviceWorkers: "block" });
+  let letThrough;
+  const held = new Promise((done) => { letThrough = done; });
+  await page.route("**/settings/fw/confirm*", (route) => held.then(() => route.continue()));
   await apply.click();
-  await (await refused).finished();
+  await page.waitForSelector("text=Confirm you are still connected");
   await panel.picture(page, "firewall-confirm");
-  assert.equal(await page.textContent("#said"), "");
-  await page.unroute("**/settings/fw/confirm*");
+  await other.check("[name=fw_enable]");
+  await other.fill("[name=allow]", "192.0.2.7");
+  await other.click("button:has-text('Apply firewall rules')");
+  await other.waitForSelector("text=Firewall rules applied and confirmed.");
+  letThrough();
+  await page.waitForSelector("text=These settings have been changed since you opened the page.");
+  await page.waitForURL("**/settings");
+  assert.equal(await page.inputValue("[name=allow]"), "192.0.2.7/32\n127.0.0.1/32");
+
+  await page.fill("[name=allow]", "198.51.100.0/24\n2001:db8::/32");
+  await apply.click();
   await page.waitForSelector("text=Firewall rules applied and confirmed.");
   assert.equal(await page.isChecked("[name=fw_enable]"), true);
   assert.equal(await page.inputValue("[name=allow]"), "198.51.100.0/24\n2001:db8::/32\n127.0.0.1/32");

@@ -89,9 +89,14 @@ panelTest("uploads wait for a server that is away, and say so when it stays away
     await page.route(/\/(upload\?|up\/)/, (route) =>
       ++tries === 3 ? route.continue() :
         route.fulfill({ status: tries % 2 ? 502 : 503, contentType: "text/html", body: "<h1>Service Unavailable</h1>" }));
+    let upload;
+    page.on("request", (request) => { if (request.method() === "POST") upload = request; });
     await page.setInputFiles(input, [file(`kept${input}.txt`), file(`lost${input}.txt`)]);
     const lost = page.locator(".up.bad", { hasText: "lost" });
-    for (let left = 40; left && !(await lost.count()); left--) await page.clock.runFor(5000);
+    for (let left = 40; left && !(await lost.count()); left--) {
+      await upload?.response();  // hours would pass in the page while the server is busy
+      await page.clock.runFor(5000);
+    }
     assert.match(await lost.innerText(), /✗[^]*temporarily unable/);
     assert.equal(await page.locator(".up.done", { hasText: "kept" }).count(), 1);
   }

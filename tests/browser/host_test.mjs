@@ -5,9 +5,13 @@ import { execFileSync } from "node:child_process";
 import { mkdirSync, readlinkSync, writeFileSync } from "node:fs";
 import { panelTest } from "./panel.mjs";
 
+// Before there is a browser, which breaks off what it loads when the network changes. So does an IPv6
+// address that arises later by itself.
+for (const words of ["link add eth7 type veth peer name eth8", "link set eth7 addrgenmode none", "link set eth8 addrgenmode none",
+                     "addr add 192.0.2.10/24 dev eth7", "link set eth8 up", "link set eth7 up", "route add default via 192.0.2.1"])
+  execFileSync("ip", words.split(" "));
+
 panelTest("time, address and disks", async (panel) => {
-  for (const words of ["link add eth7 type veth peer name eth8", "addr add 192.0.2.10/24 dev eth7", "link set eth8 up",
-                       "link set eth7 up", "route add default via 192.0.2.1"]) execFileSync("ip", words.split(" "));
   mkdirSync("/etc/network", { recursive: true });
   writeFileSync("/etc/network/interfaces", "iface eth7 inet dhcp\n");
   const started = Date.now();

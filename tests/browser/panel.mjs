@@ -116,7 +116,8 @@ export async function startPanel(settings, { fill = () => {}, root: system = "/"
 
   const browser = await chromium.launch({
     executablePath: "/usr/bin/chromium",
-    args: ["--disable-quic", "--disable-background-networking", "--disable-component-update"],
+    args: ["--disable-quic", "--disable-background-networking", "--disable-component-update",
+           "--overscroll-history-navigation=0"],  // a finger's way across the page leads nowhere else
   });
   const complaints = [];
 

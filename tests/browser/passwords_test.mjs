@@ -33,7 +33,7 @@ panelTest("an extension is set up, enrols with a code and syncs from its own ori
   await page.locator("text=Disable 2FA").waitFor();
 
   const elsewhere = createServer((request, reply) => reply.setHeader("Content-Type", "text/html").end("<link rel=icon href=data:>"));
-  await new Promise((done) => elsewhere.listen(0, "127.0.0.1", done));
+  await new Promise((done) => elsewhere.listen(0, "127.0.0.1", done).unref());
   const extension = await panel.open(`http://127.0.0.1:${elsewhere.address().port}/`);
   const address = await page.locator("#address").textContent();
   const call = (method, path, token, body) => extension.evaluate(async ([url, method, token, body]) => {

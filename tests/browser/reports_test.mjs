@@ -41,7 +41,7 @@ panelTest("the reports of a box with 40 tenants", { web_users: many }, async (pa
   const started = await clock();
   await panel.picture(page, "reports");
   await page.waitForFunction((old) => document.getElementById("srvclock").textContent !== old, started);
-  assert.equal((await clock()).slice(0, 13), started.slice(0, 13));  // the server's hour, not the browser's
+  assert.ok(Math.abs(Date.parse(await clock()) - Date.parse(started)) < 600e3, "the hour of the browser");
 
   const rows = page.locator("#histtable tbody tr:visible");
   assert.equal(await rows.count(), 3);

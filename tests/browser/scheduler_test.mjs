@@ -1,6 +1,6 @@
 // A tenant pastes a script, has it run, and finds what it made and said.
 import assert from "node:assert/strict";
-import { mkdirSync, readFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { decline, panelTest, user } from "./panel.mjs";
 
 panelTest("from a pasted script to its files", { scheduler_enabled: true, web_users: { acme: user("acme") } }, async (panel) => {
@@ -9,7 +9,7 @@ panelTest("from a pasted script to its files", { scheduler_enabled: true, web_us
   await panel.picture(page, "scheduler-none");
   await page.click("text=New job");
   await page.fill("[name=name]", "Nightly report");
-  await page.fill("[name=script_text]", "\n\necho working\nsleep 3\necho done >result.txt\n");
+  await page.fill("[name=script_text]", "\n\necho working\nuntil [ -e /etc/go ]; do sleep 0.1; done\necho done >result.txt\n");
   await page.selectOption("[name=interp]", "sh");
   await page.selectOption("[name=output]", { label: "— reports" });
   await page.check("[value=weekly]");
@@ -17,7 +17,7 @@ panelTest("from a pasted script to its files", { scheduler_enabled: true, web_us
   await panel.picture(page, "scheduler-edit");
   await page.click("text=Save job");
   await page.waitForSelector("text=Every Friday at 02:00");
-  const stored = () => page.evaluate(() => document.querySelector("[name=script_text]").value);
+  const stored = () => page.inputValue("[name=script_text]");
 
   await page.click(".tools >> text=Edit");
   await page.check("[value=monthly]");  // what was typed for another schedule holds nothing up
@@ -34,6 +34,7 @@ panelTest("from a pasted script to its files", { scheduler_enabled: true, web_us
   await page.click("text=Run now");
   await page.waitForSelector("#running:not([hidden])");
   await panel.picture(page, "scheduler-running");
+  writeFileSync("/etc/go", "");
   await page.waitForSelector("td >> text=Success");  // by itself
   assert.equal(readFileSync(`${panel.storage}/acme/reports/result.txt`, "utf8"), "done\n");
   await panel.picture(page, "scheduler-runs");

@@ -24,6 +24,7 @@ panelTest("the page begins with a list that leads to every card", { web_users: {
     await form.locator(`[name=${field}]`).fill(typed);
     await form.locator("button").click();
     await page.locator(".flash.err", { hasText: said }).waitFor();
+    await page.waitForLoadState();
     assert.equal(await form.locator(`[name=${field}]`).inputValue(), typed);
     assert.equal(await form.locator(`[name=${tick}]`).isChecked(), false, `${name} looks as if it were on`);
   }

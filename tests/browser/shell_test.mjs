@@ -206,6 +206,48 @@ panelTest("whoever sends a form comes back to where he was", { web_users: { acme
   assert.equal(await admin.inputValue("#username"), "");
 });
 
+panelTest("nobody is dragged away from the link that he has just clicked",
+          { scheduler_enabled: true, web_users: { acme: user("acme") } }, async (panel) => {
+  mkdirSync(`${panel.storage}/acme/photos`);
+  // Clicks a link whose answer comes when the page would have moved on by itself.
+  const follow = async (page, link, path, meanwhile) => {
+    let go;
+    const held = new Promise((done) => { go = done; });
+    await page.route(`**${path}`, async (route) => {
+      await held;
+      await route.continue();
+    }, { times: 1 });
+    await page.click(link, { noWaitAfter: true });
+    await meanwhile();
+    go();
+    await page.waitForURL(`**${path}`);
+  };
+  const page = await panel.open("/browse/", { user: "acme", serviceWorkers: "block" });
+  await page.setInputFiles("#filepick", { name: "a.txt", mimeType: "text/plain", buffer: Buffer.from("a") });
+  await page.locator(".up.done").waitFor();
+  await follow(page, "a[title=photos]", "/browse/photos", () => page.waitForTimeout(1500));
+
+  await page.goto("/scheduler/new");
+  await page.fill("[name=name]", "job");
+  await page.fill("textarea", "until [ -e /etc/go ]; do sleep 0.1; done");
+  await page.selectOption("[name=interp]", "sh");
+  await page.click("text=Save job");
+  await page.click("text=Run now");
+  await page.waitForSelector("#running:not([hidden])");
+  await follow(page, "#sb a[href='/help']", "/help", async () => {
+    writeFileSync("/etc/go", "");
+    for (let i = 0; i < 2; i++) await page.waitForResponse("**/scheduler/state/*");
+    await page.waitForTimeout(500);
+  });
+
+  const admin = await panel.open("/settings", { user: "admin", serviceWorkers: "block" });
+  await admin.check("[name=fw_enable]");
+  await admin.fill("[name=allow]", "198.51.100.0/24");
+  await admin.click("text=Apply firewall rules");
+  await admin.waitForSelector("text=Firewall rules applied and confirmed.");
+  await follow(admin, "#sb a[href='/reports']", "/reports", () => admin.waitForTimeout(2000));
+});
+
 panelTest("after the automatic sign-out people sign in and go on, with what they typed", {
   scheduler_enabled: true, web_users: { acme: user("acme") },
 }, async (panel) => {
@@ -281,6 +323,7 @@ panelTest("after the automatic sign-out people sign in and go on, with what they
   await page.locator(".code", { hasText: "400" }).waitFor();
   await page.click("text=Go back");
   await page.locator("textarea").waitFor();
+  await page.waitForLoadState();
   assert.equal(await page.inputValue("textarea"), "echo four");
   await page.click("form[action] button:not([type=button])");
   await page.locator(".flash.ok", { hasText: "Job saved" }).waitFor();

@@ -10,6 +10,7 @@
 #include "platform/text.h"
 #include "storage/path_tokens.h"
 #include "support/panel.h"
+#include "support/trouble.h"
 
 namespace zarn::files {
 namespace {
@@ -85,6 +86,9 @@ TEST_F(Links, OpenOneFileToAnybodyAndNothingElse) {
     };
     EXPECT_EQ(earlier("/alice/docs/ș.txt"), 200);
     EXPECT_EQ(earlier("/carol/file"), 404) << "she came later";
+    testing::set_clock_ahead(365 * 86400);
+    EXPECT_EQ(earlier("/alice/docs/ș.txt"), 410) << "it would live for more than a year";
+    testing::set_clock_ahead(0);
 
     // A disk that was mounted by hand is gone with the whole home.
     const std::string home = panel.storage + "/alice", away = panel.storage + "/away";

@@ -1,5 +1,7 @@
 // Links with which guests leave files in a folder: what they take, what they refuse, whose they
 // are.
+#include "files/upload_links.h"
+
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -17,6 +19,7 @@
 #include "storage/path_tokens.h"
 #include "support/panel.h"
 #include "support/servers.h"
+#include "support/trouble.h"
 
 namespace zarn::files {
 namespace {
@@ -74,6 +77,26 @@ struct UploadLinks : ::testing::Test {
         return format("%d %s", reply.status, text_of(member(reply.as_json(), "msg")));
     }
 };
+
+TEST_F(UploadLinks, LiveTheirHoursHoweverTheClockIsSet) {
+    const auto link = [](const char* hours) {
+        return new_upload_link({.emitter = "alice", .target_dir = "x", .hours = hours});
+    };
+    const auto status = [](const std::string& secret) {
+        return upload_link_by_secret(secret)->status();
+    };
+    const std::string brief = link("1"), longer = link("48"), older = make();
+    const double end = row_of(older)["expires"].real();
+    testing::pass_time(3700);
+    EXPECT_EQ(status(brief), "expired");
+    for (const int ahead : {-7200, 0, 365 * 86400, 0}) {
+        testing::set_clock_ahead(ahead);
+        EXPECT_EQ(status(brief), "expired") << ahead;
+        EXPECT_EQ(status(longer), "active") << ahead;
+        EXPECT_EQ(row_of(older)["expires"].real(), end) << "another program's clock was right";
+    }
+    testing::pass_time(-3700);
+}
 
 TEST_F(UploadLinks, LiveAndTakeWhatTheirMakerSays) {
     const struct {

@@ -190,6 +190,14 @@ TEST_F(Certificates, KeepTheirKeyWhenTheDiskIsFull) {
     umount(disk.c_str());
 }
 
+TEST_F(Certificates, TheBoxsOwnIsValidWhateverItsClockSaidAtTheInstallation) {
+    run({"rm", "-rf", "/etc/ssl/zarnstorage"});
+    ASSERT_TRUE(run({"deploy/make-certificate"}).ok());
+    const std::string own = "/etc/ssl/zarnstorage/cert.pem";
+    for (const std::string time : {"1000000000", "2500000000"})  // 2001, 2049
+        EXPECT_TRUE(run({"openssl", "verify", "-attime", time, "-CAfile", own, own}).ok()) << time;
+}
+
 TEST_F(Certificates, OldRenewalsStopTakingPort80ForThemselves) {
     const std::string old =
         "version = 2\n[renewalparams]\n  authenticator = standalone\nserver = x\n";

@@ -133,10 +133,12 @@ TEST_F(Disks, ADriveThatTheHostExpectsIsMountedAgainAndNeverErased) {
         return sh("blkid -s " + tag + " -o value " + partition);
     };
     sh("umount /storage/datastore1 && chattr -i /storage/datastore1");
+    // Programs beside this one have a "datastore1" of their own.
+    sh("e2label " + partition + " " + base_name(drives_[0]));
     make_folders("/srv/storage");
     for (const std::string place : {"/storage", "/srv/storage"})
         for (const std::string& name :
-             std::vector<std::string>{"UUID=" + value("UUID"), "LABEL=\"datastore1\"",
+             std::vector<std::string>{"UUID=" + value("UUID"), "LABEL=\"" + value("LABEL") + "\"",
                                       "PARTUUID=" + value("PARTUUID"), partition}) {
             SCOPED_TRACE(name);
             replace_file(FSTAB, format("%s%s %s ext4 defaults 0 0\n", TABLE, name, place));
@@ -199,6 +201,17 @@ TEST_F(Disks, NothingStaysHalfDoneWhenTheTableCantBeUsed) {
     EXPECT_THROW(remove_datastore("datastore1"), ValueError);
 }
 
+TEST_F(Disks, WhatIsStoredWhileADatastoreIsDetachedNeverLandsOnTheSystemsDisk) {
+    add_datastore(drives_[0]);
+    make_folders("/dev/shm/slow");
+    replace_file("/dev/shm/slow/chattr", "#!/bin/sh\n/usr/bin/chattr \"$@\"; sleep 0.3\n", 0755);
+    setenv("PATH", (std::string("/dev/shm/slow:") + getenv("PATH")).c_str(), 1);
+    auto detached = std::async(std::launch::async, [] { return remove_datastore("datastore1"); });
+    while (detached.wait_for(std::chrono::milliseconds(20)) != std::future_status::ready)
+        ::mkdir("/storage/datastore1/late", 0755);
+    EXPECT_FALSE(exists("/storage/datastore1")) << detached.get();
+}
+
 TEST_F(Disks, ADriveThatHangsKeepsNobodyFromDetachingIt) {
     make_folders("/dev/shm/hanging");
     setenv("PATH", (std::string("/dev/shm/hanging:") + getenv("PATH")).c_str(), 1);
@@ -209,6 +222,11 @@ TEST_F(Disks, ADriveThatHangsKeepsNobodyFromDetachingIt) {
         sh("rm /dev/shm/hanging/" + tool);
     }
     remove_datastore("datastore1");
+
+    add_datastore(drives_[0]);
+    replace_file("/dev/shm/hanging/findmnt", "#!/bin/sh\nexit 1\n", 0755);
+    remove_datastore("datastore1");
+    EXPECT_EQ(status(drives_[0]), "data") << "it said that the drive can be pulled out";
 }
 
 }  // namespace

@@ -15,6 +15,7 @@
 #include "core/db.h"
 #include "core/settings.h"
 #include "host/certificates.h"
+#include "host/packet_filter.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/process.h"
@@ -192,6 +193,26 @@ TEST_F(Firewall, AConfirmedListStaysThoughItWasSentThreeTimesAtOnce) {
         EXPECT_EQ(guests(80), FRIENDS) << state;
     }
     for (const std::string& file : {FW_RULES_V4, FW_RULES_V6}) rmdir(file.c_str());
+}
+
+TEST_F(Firewall, SettingsRestoredOnAnotherHostLeaveAWayInUntilTheListIsAppliedThere) {
+    const std::string id = "/etc/machine-id";
+    replace_file(id, "one\n");
+    ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"203.0.113.0/24", "10.9.0.2/32"}, "?")));
+    const auto start_on = [&](const std::string& host) {
+        restart_host();
+        replace_file(id, host);
+        fw_restore_on_boot();
+    };
+    CONFIG.remove("fw_host");  // an older panel's
+    start_on("one\n");
+    EXPECT_EQ(guests(), "10.9.0.2");
+    start_on("two\n");
+    EXPECT_EQ(guests(), EVERYBODY) << "all of them come from private networks";
+    EXPECT_EQ(input_policy(run({"iptables-save"}).out), "DROP") << "and nobody else";
+    ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"10.9.0.2/32"}, "?")));
+    start_on("two\n");
+    EXPECT_EQ(guests(), "10.9.0.2");
 }
 
 TEST_F(Firewall, AnAddressFromDHCPv6CanBeRenewed) {

@@ -87,6 +87,7 @@ TEST_F(Reports, CountWhatEachAccountHolds) {
 }
 
 TEST_F(Reports, CountSignInsByDayAndBrowser) {
+    while (local_time(now(), "%d") != local_time(now() + 60, "%d")) sleep(1);  // or today ends
     const double today = now();
     for (int i = 0; i < 3; i++) sign_in(today, "192.0.2.7", "Firefox · Linux");
     sign_in(today - 20 * 86400, "192.0.2.7", "Firefox · Windows");

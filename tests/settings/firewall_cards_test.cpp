@@ -1,4 +1,6 @@
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
 
 #include "platform/files.h"
 #include "platform/process.h"
@@ -17,6 +19,23 @@ std::string between(const std::string& page, const std::string& begin, const std
     if (at == page.npos) return "";
     return page.substr(at + begin.size(), page.find(end, at + begin.size()) - at - begin.size());
 }
+
+// Its program has no time for anybody: one client waits, and there is no room for more.
+struct BusyPort {
+    const Fd listener{socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
+    const Fd client{socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
+    std::string number;
+    BusyPort() {
+        sockaddr_in place{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+        auto* const address = reinterpret_cast<sockaddr*>(&place);
+        socklen_t size = sizeof place;
+        if (bind(listener.get(), address, size) != 0 || listen(listener.get(), 0) != 0 ||
+            getsockname(listener.get(), address, &size) != 0 ||
+            connect(client.get(), address, size) != 0)
+            throw_errno("port");
+        number = std::to_string(ntohs(place.sin_port));
+    }
+};
 
 TEST(FirewallCard, AppliesWhatIsValidAndKeepsWhatIsConfirmed) {
     const testing::TempFolder programs;  // before those of the host
@@ -113,6 +132,10 @@ TEST(PublicPortCard, RefusesPortsOfTheBoxAndGoesBackWhenApacheDoesntFollow) {
              {own, "port " + own + " is used by this box (panel/SSH/FTP/HTTP)"},
              {"40100", "port 40100 is in the passive-FTP range"}})
         EXPECT_EQ(save("on", port), "Port not allowed: " + why + ".");
+
+    const BusyPort busy;
+    EXPECT_EQ(save("on", busy.number),
+              "Port not allowed: port " + busy.number + " is already in use.");
 
     const Values links{{"form", "upload_links"}, {"upload_links_enable", "on"}};
     const std::string missing =

@@ -341,6 +341,25 @@ TEST_F(Accounts, WhereNothingChangesNobodyWaitsForTheAccounts) {
     EXPECT_FALSE(exists(mark));
 }
 
+TEST_F(Accounts, AToolThatHangsKeepsNobodyFromHisPages) {
+    for (const char* name : {"b1", "b2"}) {
+        account(name, std::string("alice/") + name);
+        run({"chpasswd"}, {.input = std::string(name) + ":secret123\n"});
+    }
+    alice_has("quota_gb", 1000.0 / double(GB));
+    file("alice/b1/big", 1001);
+    const std::string tool = "/usr/local/sbin/usermod", calls = at("calls");
+    replace_file(tool, "#!/bin/sh\necho >>" + calls + "\nexec sleep 8\n", 0755);
+    const double begun = steady_now();
+    for (int view = 0; view < 3; view++)
+        EXPECT_TRUE(storage::apply_quota_enforcement("alice", storage::Age::lately)->over);
+    EXPECT_LT(steady_now() - begun, 8);
+    EXPECT_EQ(read_file(calls), "\n");
+    remove_file(tool);
+    storage::sweep_quotas();  // waits for the one who is at it, and does the rest
+    EXPECT_TRUE(is_locked("b1") && is_locked("b2"));
+}
+
 TEST_F(Accounts, ADiskThatIsAwayEndsNoSuspension) {
     account("b1", "alice/b1");
     run({"chpasswd"}, {.input = "b1:secret123\n"});

@@ -1,7 +1,9 @@
 #include "support/trouble.h"
 
+#include <fcntl.h>
 #include <linux/filter.h>
 #include <linux/seccomp.h>
+#include <sys/mount.h>
 #include <sys/prctl.h>
 #include <sys/ptrace.h>
 #include <sys/syscall.h>
@@ -15,6 +17,8 @@
 #include <iterator>
 
 #include "platform/errors.h"
+#include "platform/text.h"
+#include "storage/datastores.h"
 
 namespace zarn::testing {
 namespace {
@@ -67,6 +71,25 @@ bool cut_short(int call, const std::function<void()>& work) {
     }
     if (status != 0) throw std::runtime_error("the work failed");
     return false;
+}
+
+DeadServer::DeadServer(std::string folder)
+    : folder_(std::move(folder)), connection_(open_file("/dev/fuse", O_RDWR)) {
+    const std::string options =
+        format("fd=%d,rootmode=40000,user_id=0,group_id=0", connection_.get());
+    if (::mount("dead", folder_.c_str(), "fuse", 0, options.c_str()) != 0) throw_errno(folder_);
+}
+DeadServer::~DeadServer() {
+    ::umount2(folder_.c_str(), MNT_DETACH);
+    storage::watch_disks();  // the next test finds its folder again
+}
+
+void watch_disks_for(int seconds) {
+    for (int at = 0; at <= seconds; at += 5) {
+        storage::watch_disks();
+        ::usleep(50'000);  // the disks answer
+        pass_time(5);
+    }
 }
 
 }  // namespace zarn::testing

@@ -2,6 +2,9 @@
 #pragma once
 
 #include <functional>
+#include <string>
+
+#include "platform/files.h"
 
 namespace zarn::testing {
 
@@ -17,5 +20,18 @@ void refuse_call(long number, int error, int spared = -1);
 // Does that in a process which ends before its system call of that number, as a power cut would end
 // it. False when it came to its end before.
 bool cut_short(int call, const std::function<void()>& work);
+
+// Covers a folder with a file system that never answers.
+class DeadServer {
+  public:
+    explicit DeadServer(std::string folder);
+    ~DeadServer();
+    DeadServer(const DeadServer&) = delete;
+
+  private:
+    const std::string folder_;
+    const Fd connection_;  // its end frees those who wait
+};
+void watch_disks_for(int seconds);  // as the panel does, while that much time passes
 
 }  // namespace zarn::testing

@@ -4,7 +4,7 @@ if ("serviceWorker" in navigator) {
   const workers = navigator.serviceWorker;
   const hadWorker = Boolean(workers.controller);
   let reloading = false;
-  const atWork = () => document.querySelector("#progress:not([hidden])") ||
+  const atWork = () => isLeaving() || document.querySelector("#progress:not([hidden])") ||
     [...document.querySelectorAll("video")].some((film) => !film.paused) ||
     [...document.querySelectorAll("main :is(input,textarea)")].some((field) => field.value !== field.defaultValue);
   workers.addEventListener("controllerchange", () => {

@@ -8,7 +8,7 @@
     said.style.color = colour;
     keep.hidden = true;
     clearInterval(ticker);
-    setTimeout(() => location.assign("/settings"), wait);
+    setTimeout(() => { if (!isLeaving()) location.assign("/settings"); }, wait);
   };
 
   let seconds = {{ secs|tojson }}, done = false;
@@ -17,12 +17,12 @@
     try {
       const reply = await fetch("/settings/fw/confirm?token=" + encodeURIComponent({{ token|tojson }}),
                                 { credentials: "same-origin", cache: "no-store" });
-      if ((await reply.json()).ok !== true || done) return;
-    } catch {
-      return;  // locked out, or not yet connected again
-    }
-    done = true;
-    end("✓ " + {{ t("fw_saved")|tojson }}, "#2f9d5f", 1400);
+      const { ok } = await reply.json();
+      if (done) return;
+      done = true;
+      if (ok) end("✓ " + {{ t("fw_saved")|tojson }}, "#2f9d5f", 1400);
+      else end({{ t("fw_changed")|tojson }}, "#b3261e", 4000);  // another list has taken its place
+    } catch {}  // locked out, or not yet connected again
   };
 
   const ticker = setInterval(() => {

@@ -8,9 +8,11 @@ const followRuns = (address, last, running) => {
     let pause = 2000;
     try {
       const state = await (await fetch(address, { credentials: "same-origin", cache: "no-store" })).json();
-      if (state.last_id !== last || (running && !state.running)) return location.reload();
-      running = state.running;
-      banner.hidden = !running;
+      if (!isLeaving()) {
+        if (state.last_id !== last || (running && !state.running)) return location.reload();
+        running = state.running;
+        banner.hidden = !running;
+      }
     } catch {
       pause = 5000;
     }

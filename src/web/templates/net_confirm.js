@@ -13,7 +13,7 @@
     done = true;
     state.textContent = "✓ " + {{ t("net_ok_title")|tojson }};
     state.style.color = "#2f9d5f";
-    setTimeout(() => { location.href = {{ url_for("settings")|tojson }}; }, 1500);
+    setTimeout(() => { if (!isLeaving()) location.href = {{ url_for("settings")|tojson }}; }, 1500);
   };
   // The new address needs some seconds after the old one has gone, however long that takes.
   const moveOn = async () => {

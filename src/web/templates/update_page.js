@@ -33,7 +33,7 @@
   const leave = async (step, after) => {
     show(100, step);
     await sleep(after);
-    location.href = "/";
+    if (!isLeaving()) location.href = "/";
   };
 
   // A mandatory release that fails can be put off from then on: the page has a button for it now.
