@@ -261,7 +261,7 @@ TEST_F(Tenants, ArePeopleOfTodayWithTheSettingsOfYesterday) {
     EXPECT_TRUE(next.get("/vault").has("/vault/lock"));
 }
 
-// Or what lies there is a copy.
+// The home comes from an older copy; another copy lies beside it under a name of its own.
 TEST_F(Tenants, StayWhereTheirDiskIsTheOlderOne) {
     add("acme");
     run({"cp", "-a", at("acme"), at("copy")});
