@@ -264,20 +264,21 @@ TEST_F(Tenants, ArePeopleOfTodayWithTheSettingsOfYesterday) {
     EXPECT_TRUE(next.get("/vault").has("/vault/lock"));
 }
 
-// The home comes from an older copy; another copy lies beside it under a name of its own.
+// His home comes from an older copy, and a copy of today's lies beside it.
 TEST_F(Tenants, StayWhereTheirDiskIsTheOlderOne) {
     add("acme");
-    run({"cp", "-a", at("acme"), at("copy")});
-    ASSERT_FALSE(note_on(at("copy"), "tenant").empty());
+    run({"cp", "-a", at("acme"), at("former")});
     erase("acme", "1");
     add("acme");
     const json today = record("acme");
-    run({"rm", "-r", at("acme")});
-    run({"cp", "-a", at("copy"), at("acme")});
+    run({"mv", at("acme"), at("twin")});
+    run({"mv", at("former"), at("acme")});
+    for (const char* name : {"acme", "twin"})
+        ASSERT_FALSE(note_on(at(name), "tenant").empty()) << name;
     panel.kill();
     panel.start();
     EXPECT_EQ(record("acme"), today);
-    EXPECT_TRUE(record("copy").is_null());
+    EXPECT_TRUE(record("twin").is_null());
 }
 
 // The power can go before a deleted tenant's home is marked as nobody's, and its disk can be away.
