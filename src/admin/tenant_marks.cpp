@@ -33,6 +33,7 @@ json new_mark(const std::string& tenant) {
     return {{"name", tenant},
             {"id", accounts::user_value(tenant, "id")},
             {"created", accounts::user_value(tenant, "created")},
+            {"quota_gb", accounts::user_value(tenant, "quota_gb")},
             {"box", this_box()}};
 }
 
@@ -65,7 +66,7 @@ void bring_back(const std::string& tenant, const json& mark) {
     CONFIG.update_and_save([&](json_object& settings) {
         storage::reclaim_vault(settings, tenant);
         accounts::users_in(settings)[tenant] = {{"role", "tenant"},
-                                                {"quota_gb", 0},
+                                                {"quota_gb", member(mark, "quota_gb")},
                                                 {"sess_epoch", accounts::first_epoch()},
                                                 {"id", member(mark, "id")},
                                                 {"created", member(mark, "created")}};

@@ -8,7 +8,7 @@
 
 namespace zarn::admin {
 
-void mark_home(const std::string& tenant);    // as the settings have him
+void mark_home(const std::string& tenant);    // as the settings have him: also when that changes
 void unmark_home(const std::string& tenant);  // it isn't his any more
 
 // Inside the change that deletes him. His mark may stay, on a disk that is away: it brings nobody back.

@@ -267,6 +267,7 @@ Response tenant_edit(const std::string& sent_name) {
         record["email"] = email;
         record["quota_gb"] = *quota;
     });
+    mark_home(name);
     storage::apply_quota_enforcement(name);
     return to_list(t("email_saved"), "ok");
 }

@@ -356,10 +356,12 @@ std::string note_on(const std::string& folder, const std::string& name) {
 }
 
 void set_note(const std::string& folder, const std::string& name, const std::string& text) {
-    const int result =
-        ::setxattr(c_path(folder), (NOTES + name).c_str(), text.data(), text.size(), 0);
-    if (result != 0 && errno != ENOTSUP)
-        log_warning("could not note the %s of %s: %s", name, folder, OsError(errno).reason());
+    const auto set = [&] {
+        return ::setxattr(c_text(folder), (NOTES + name).c_str(), text.data(), text.size(), 0);
+    };
+    const int error = is_on_silent_disk(folder) ? ENOMEDIUM : set() == 0 ? 0 : errno;
+    if (error && error != ENOTSUP)
+        log_warning("could not note the %s of %s: %s", name, folder, OsError(error).reason());
 }
 
 void flush_disk(const std::string& folder) {

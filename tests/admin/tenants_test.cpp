@@ -227,6 +227,7 @@ TEST_F(Tenants, ArePeopleOfTodayWithTheSettingsOfYesterday) {
     erase("acme", "1");
     add("acme");
     add("eve");
+    admin.post("/tenants/edit/eve", {{"email", "eve@b.example"}, {"quota_gb", "3"}});
     Client next = panel.signed_in("acme");
     replace_file(at("acme/secret"), "the next one's");
     const Values words{{"pass", "twelve letters"}, {"pass2", "twelve letters"}};
@@ -240,6 +241,8 @@ TEST_F(Tenants, ArePeopleOfTodayWithTheSettingsOfYesterday) {
     EXPECT_THROW(panel.signed_in("acme"), std::runtime_error);
     EXPECT_EQ(former.get("/download/secret").location().substr(0, 6), "/login");
     EXPECT_EQ((*Db(panel.data + "/app.db").one("SELECT COUNT(*) FROM jobs"))[0].integer(), 0);
+    EXPECT_EQ(member(record("acme"), "quota_gb"), 10);
+    EXPECT_EQ(member(record("eve"), "quota_gb"), 3);
     EXPECT_TRUE(record("kept").is_null()) << "it is the administrators' own folder";
     const size_t mails = mail.wait_for(0).size();
     for (const char* name : {"acme", "eve"}) {
