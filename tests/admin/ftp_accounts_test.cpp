@@ -4,6 +4,7 @@
 #include "admin/ftp.h"
 #include "admin/ftp_accounts.h"
 #include "core/db.h"
+#include "support/trouble.h"
 
 namespace zarn::admin {
 namespace {
@@ -282,8 +283,7 @@ TEST_F(Admin, EditingMovesTheHomeAndNotTheFiles) {
 TEST_F(Admin, OnAReadOnlyDiskEverythingStaysAndSaysWhy) {
     add(alice, "laptop");
     make_folders(at("alice/desk"));
-    run({"mount", "--bind", panel.storage, panel.storage});
-    run({"mount", "-o", "remount,ro,bind", panel.storage});
+    testing::make_read_only(panel.storage);
     const std::string moved =
         alice.said(alice.post("/users/edit?username=laptop", {{"folder_select", "desk"}}));
     EXPECT_TRUE(moved.starts_with("Failed to change folder: ")) << moved;

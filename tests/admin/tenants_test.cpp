@@ -17,6 +17,7 @@
 #include "storage/path_tokens.h"
 #include "support/mail_server.h"
 #include "support/panel.h"
+#include "support/trouble.h"
 
 namespace zarn::admin {
 namespace {
@@ -93,8 +94,7 @@ TEST_F(Tenants, StayAsTheyWereWhenAChangeCantBeSaved) {
     const Values language{{"form", "logging"}, {"logging_enable", "on"}};
     EXPECT_EQ(admin.post("/settings", language).status, 302);
     const std::string before = dump_json(panel.settings());
-    run({"mount", "--bind", panel.data, panel.data});
-    run({"mount", "-o", "remount,ro,bind", panel.data});
+    testing::make_read_only(panel.data);
     const std::string password = Panel::password_of("acme");
     for (const auto& [path, form] : std::vector<std::pair<const char*, Values>>{
              {"/settings", {{"form", "email"}, {"email", "new@b.example"}}},
