@@ -17,6 +17,7 @@
 #include "storage/path_tokens.h"
 #include "support/mail_server.h"
 #include "support/panel.h"
+#include "support/trouble.h"
 
 namespace zarn::admin {
 namespace {
@@ -93,8 +94,7 @@ TEST_F(Tenants, StayAsTheyWereWhenAChangeCantBeSaved) {
     const Values language{{"form", "logging"}, {"logging_enable", "on"}};
     EXPECT_EQ(admin.post("/settings", language).status, 302);
     const std::string before = dump_json(panel.settings());
-    run({"mount", "--bind", panel.data, panel.data});
-    run({"mount", "-o", "remount,ro,bind", panel.data});
+    testing::make_read_only(panel.data);
     const std::string password = Panel::password_of("acme");
     for (const auto& [path, form] : std::vector<std::pair<const char*, Values>>{
              {"/settings", {{"form", "email"}, {"email", "new@b.example"}}},
@@ -264,6 +264,23 @@ TEST_F(Tenants, ArePeopleOfTodayWithTheSettingsOfYesterday) {
     EXPECT_TRUE(next.get("/vault").has("/vault/lock"));
 }
 
+// His home comes from an older copy, and a copy of today's lies beside it.
+TEST_F(Tenants, StayWhereTheirDiskIsTheOlderOne) {
+    add("acme");
+    run({"cp", "-a", at("acme"), at("former")});
+    erase("acme", "1");
+    add("acme");
+    const json today = record("acme");
+    run({"mv", at("acme"), at("twin")});
+    run({"mv", at("former"), at("acme")});
+    for (const char* name : {"acme", "twin"})
+        ASSERT_FALSE(note_on(at(name), "tenant").empty()) << name;
+    panel.kill();
+    panel.start();
+    EXPECT_EQ(record("acme"), today);
+    EXPECT_TRUE(record("twin").is_null());
+}
+
 // The power can go before a deleted tenant's home is marked as nobody's, and its disk can be away.
 // Homes and whole disks come here from elsewhere, with their marks.
 TEST_F(Tenants, KeepTheirSignInWhateverStandsOnAHomeFromElsewhere) {
@@ -281,9 +298,9 @@ TEST_F(Tenants, KeepTheirSignInWhateverStandsOnAHomeFromElsewhere) {
     Client its_admin = other.signed_in("admin");
     ::sleep(1);  // this one is newer
     for (const char* name : {"acme", "guest"})
-        its_admin.post("/tenants/add", {{"username", name},
-                                        {"password", Panel::password_of(name)},
-                                        {"email", "x@b.example"}});
+        its_admin.post(
+            "/tenants/add",
+            {{"username", name}, {"password", Panel::password_of(name)}, {"email", "x@b.example"}});
     run({"rm", "-r", at("acme")});
     for (const char* name : {"acme", "guest"})
         run({"cp", "-a", join_path(other.storage, name), at(name)});
@@ -449,6 +466,7 @@ TEST_F(Tenants, MakeNothingNewDuringTheirDeletion) {
                  0755);
     std::thread late([&] {
         EXPECT_TRUE(appears(mark));
+        EXPECT_THROW(panel.signed_in("acme"), std::runtime_error);
         EXPECT_NE(tenant.post("/users/add", account("late")).location(), "/");
     });
     EXPECT_EQ(erase("acme", "1"),
@@ -480,6 +498,20 @@ TEST_F(Tenants, AreNotLockedOutByADeletionThatWasCutShort) {
     admin.post("/ftp/enable", {{"username", "acme"}});
     EXPECT_TRUE(page().has("✓ Active"));
     erase("acme", "1");
+}
+
+TEST_F(Tenants, AreNoAdministrators) {
+    const json before = record("admin");
+    for (const auto& [path, text] : {std::pair{"/tenants/delete", "Unknown tenant."},
+                                     {"/tenants/edit/admin", "Invalid request."},
+                                     {"/tenants/reset", "Invalid request."},
+                                     {"/tenants/sendlink", "Unknown user."}})
+        EXPECT_EQ(admin.said(admin.post(path, {{"username", "admin"},
+                                               {"email", "a@b.example"},
+                                               {"quota_gb", "1"},
+                                               {"purge", "1"}})),
+                  text);
+    EXPECT_EQ(record("admin"), before);
 }
 
 TEST_F(Tenants, GetANewPasswordOnlyWhenItReachesThem) {

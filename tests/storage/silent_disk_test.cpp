@@ -47,26 +47,25 @@ TEST_F(SilentDisks, StopNobodyElse) {
     EXPECT_EQ(usage_of(at("bob"), Age::now).bytes, 7u);
     std::vector<std::future<std::string>> pages;  // they end before this does, with the disk
     std::optional<DeadServer> disk(at("bob"));
-    const auto visit = [&] {
-        pages.push_back(std::async(std::launch::async, [] {
+    const auto visit = [&](Age age) {
+        pages.push_back(std::async(std::launch::async, [=] {
             const Owners owners;
-            std::string shown = format("%d ", usage_of(STORAGE_ROOT, Age::now).bytes);
+            std::string shown = format("%d ", usage_of(STORAGE_ROOT, age).bytes);
             for (const json& folder : list_folders(owners, STORAGE_ROOT))
                 shown +=
                     text_of(member(folder, "name")) + "=" + text_of(member(folder, "size")) + " ";
             return shown + join(missing_disks(), " ");
         }));
     };
-    visit();  // the one who finds out
-    visit();  // and one who waits for what he counts
+    visit(Age::lately);  // the one who finds out
+    visit(Age::lately);  // and one who waits for what he counts
     watch_disks_for(50);
     EXPECT_FALSE(is_on_silent_disk(at("bob"))) << "a drive may need that long to empty its cache";
     watch_disks_for(15);
-    visit();
-    for (auto& page : pages) {
+    visit(Age::now);
+    for (auto& page : pages)
         ASSERT_EQ(page.wait_for(std::chrono::seconds(5)), std::future_status::ready);
-        EXPECT_EQ(page.get(), "5 alice=5 B bob=— " + at("bob"));
-    }
+    EXPECT_EQ(pages.back().get(), "5 alice=5 B bob=— " + at("bob"));
     EXPECT_EQ(usage_of(at("bob"), Age::now).bytes, 7u) << "as far as anybody knows";
     EXPECT_TRUE(is_away(at("bob")));
     EXPECT_THROW(require_disk(at("bob/new")), OsError);
@@ -76,6 +75,29 @@ TEST_F(SilentDisks, StopNobodyElse) {
     disk.reset();
     watch_disks_for(5);
     EXPECT_FALSE(is_away(at("bob")));
+}
+
+// Each entry may take a minute, and then comes the next one.
+TEST_F(SilentDisks, MayStillAnswerNowAndThen) {
+    make_folders(at("carol"));
+    EXPECT_EQ(usage_of(at("bob"), Age::now).bytes, 7u);
+    count_again(at("bob"));
+    std::vector<std::future<Usage>> pages;
+    const DeadServer first(at("bob")), second(at("carol"));
+    for (const char* name : {"bob", "carol", "alice"})
+        pages.push_back(std::async(std::launch::async, [=] {
+            return usage_of({at("carol"), at(name)}, Age::lately)[1];
+        }));
+    const auto decision = std::async(std::launch::async, [] {
+        EXPECT_THROW(usage_of(at("bob"), Age::now), OsError) << "nobody knows";
+    });
+    usleep(100'000);
+    watch_disks_for(10);
+    for (auto& page : pages)
+        ASSERT_EQ(page.wait_for(std::chrono::seconds(1)), std::future_status::ready);
+    EXPECT_EQ(pages[0].get().bytes, 7u);
+    EXPECT_FALSE(pages[1].get().known);
+    EXPECT_EQ(pages[2].get().bytes, 5u);
 }
 
 TEST_F(SilentDisks, CanBeTheWholeStorage) {

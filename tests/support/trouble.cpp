@@ -19,6 +19,7 @@
 #include "platform/errors.h"
 #include "platform/text.h"
 #include "storage/datastores.h"
+#include "support/panel.h"
 
 namespace zarn::testing {
 namespace {
@@ -48,6 +49,19 @@ void refuse_call(long number, int error, int spared) {
     if (::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) != 0 ||
         ::prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program) != 0)
         throw_errno();
+}
+
+void make_read_only(const std::string& folder) {
+    // Not in its place, where the panel may just be writing: the kernel would refuse.
+    const TempFolder aside;
+    const char *from = folder.c_str(), *there = aside.path.c_str();
+    if (::mount(from, there, "", MS_BIND, "") != 0 ||
+        ::mount("", there, "", MS_REMOUNT | MS_BIND | MS_RDONLY, "") != 0 ||
+        ::mount(there, from, "", MS_MOVE, "") != 0) {
+        const int error = errno;
+        ::umount2(there, MNT_DETACH);
+        throw OsError(error, folder);
+    }
 }
 
 bool cut_short(int call, const std::function<void()>& work) {

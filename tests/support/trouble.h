@@ -17,6 +17,9 @@ void set_clock_ahead(int seconds);
 // argument is `spared` still work.
 void refuse_call(long number, int error, int spared = -1);
 
+// From now on nobody can write below a folder, until umount2(folder, MNT_DETACH).
+void make_read_only(const std::string& folder);
+
 // Does that in a process which ends before its system call of that number, as a power cut would end
 // it. False when it came to its end before.
 bool cut_short(int call, const std::function<void()>& work);

@@ -119,8 +119,7 @@ TEST(Sessions, EndForGood) {
 TEST(Sessions, EndWhereThatCantBeSaved) {
     Panel panel;
     Client browser = panel.signed_in("admin"), left = browser;
-    run({"mount", "--bind", panel.data, panel.data});
-    run({"mount", "-o", "remount,ro,bind", panel.data});
+    testing::make_read_only(panel.data);
     EXPECT_EQ(browser.get("/logout?_csrf=" + browser.csrf()).location(), "/login");
     EXPECT_EQ(left.get("/settings").location(), "/login?next=/settings");
     panel.kill();
