@@ -134,8 +134,8 @@ TEST_F(Tenants, AreMadeWhereAPowerCutLeftAnEmptyFolder) {
     remove_tree(at("nas"));
     EXPECT_EQ(add("nas"),
               "'nas' collides with an existing folder or account in /storage. Pick another name.");
-    run({"userdel", "nas"});
-    remove_file(USERLIST_FILE);
+    admin.post("/users/delete", {{"username", "nas"}});
+    EXPECT_EQ(add("nas"), "Tenant 'nas' created. A welcome email was sent.");
 }
 
 TEST_F(Tenants, StoreNothingBesideAMissingDisk) {
