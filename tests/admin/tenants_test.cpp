@@ -314,6 +314,38 @@ TEST_F(Tenants, KeepTheirSignInWhateverStandsOnAHomeFromElsewhere) {
     }
 }
 
+// In another tab the one before him may still be listed, or his address for mails.
+TEST_F(Tenants, AreSparedByPagesThatShowTheFormerOneOfTheirName) {
+    const auto shown_on = [&](const char* page) {
+        const std::string text = admin.get(page).body,
+                          mark = page == std::string("/tenants")
+                                     ? "data-delete=\"acme\" data-shown=\""
+                                     : "name=\"shown\" value=\"";
+        const size_t at = text.find(mark);
+        return at == text.npos ? ""
+                               : text.substr(at + mark.size(),
+                                             text.find('"', at + mark.size()) - at - mark.size());
+    };
+    add("acme");
+    const std::string listed = shown_on("/tenants"), edited = shown_on("/tenants/edit/acme");
+    erase("acme", "1");
+    add("acme");
+    const json next = record("acme");
+    const auto erase_on = [&](const std::string& shown) {
+        return admin.said(admin.post("/tenants/delete",
+                                     {{"username", "acme"}, {"purge", "1"}, {"shown", shown}}));
+    };
+    EXPECT_EQ(erase_on(listed), "Unknown tenant.");
+    EXPECT_EQ(admin.said(admin.post(
+                  "/tenants/edit/acme",
+                  {{"email", "former@b.example"}, {"quota_gb", "1"}, {"shown", edited}})),
+              "Invalid request.");
+    EXPECT_EQ(record("acme"), next);
+    EXPECT_TRUE(exists(at("acme")));
+    EXPECT_EQ(erase_on(shown_on("/tenants")),
+              "Tenant 'acme' deleted with all data (0 FTP account(s) and its folder removed).");
+}
+
 TEST_F(Tenants, AReturningNameOpensNothingOfTheFormerOne) {
     EXPECT_EQ(add("acme"), "Tenant 'acme' created. A welcome email was sent.");
     Client before = panel.signed_in("acme");
