@@ -217,6 +217,7 @@ test("the appliance, from its package to a restored backup", async (t) => {
   });
   await t.test("a killed panel comes back, an upgrade keeps everything", async () => {
     const healthy = () => run("curl", "-sSkf", "--retry", "30", "--retry-all-errors", "--retry-delay", "1", `${url}/healthz`);
+    assert.notEqual(inside("systemctl", "show", "-P", "SubState", "zarn-watchdog.timer"), "elapsed\n", "the watchdog never looks");
     inside("pkill", "-9", "-x", "zarnstorage");
     healthy();
     const looks = (count) => { for (let look = 0; look < count; look++) inside("systemctl", "start", "zarn-watchdog"); };
