@@ -35,6 +35,9 @@ json_object* record_in(json_object& settings, std::string_view name);  // null w
 
 // Changes one record and saves it, or leaves it as it was. False when the user is gone meanwhile.
 bool change_user(std::string_view name, const std::function<void(json_object& record)>& change);
+// The same, but what can't be saved still throws and counts all the same, until the next start at least.
+bool change_user_at_once(std::string_view name,
+                         const std::function<void(json_object& record)>& change);
 
 // New hash, next session epoch: every other session of the user ends at its next request, the one
 // that makes the change stays. ValueError for a name without a record.

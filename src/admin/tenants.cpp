@@ -63,14 +63,15 @@ json_array list_tenants() {
     json_array rows;
     for (size_t i = 0; i < names.size(); i++) {
         const uint64_t used = usage[i].bytes, quota = storage::user_quota_bytes(names[i]);
-        rows.push_back({{"name", names[i]},
-                        {"href", storage::browse_href(names[i])},
-                        {"email", text_of(accounts::user_value(names[i], "email"))},
-                        {"accounts", owners.tenant_ftp_accounts(names[i]).size()},
-                        {"size", is_folder(home_of(names[i])) ? human(double(used)) : "—"},
-                        {"over", quota != 0 && used > quota},
-                        {"suspended", truthy(accounts::user_value(names[i], "ftp_suspended"))},
-                        {"exists", is_folder(home_of(names[i]))}});
+        rows.push_back(
+            {{"name", names[i]},
+             {"href", storage::browse_href(names[i])},
+             {"email", text_of(accounts::user_value(names[i], "email"))},
+             {"accounts", owners.tenant_ftp_accounts(names[i]).size()},
+             {"size", usage[i].known && is_folder(home_of(names[i])) ? human(double(used)) : "—"},
+             {"over", quota != 0 && used > quota},
+             {"suspended", truthy(accounts::user_value(names[i], "ftp_suspended"))},
+             {"exists", is_folder(home_of(names[i]))}});
     }
     return rows;
 }
@@ -266,6 +267,7 @@ Response tenant_edit(const std::string& sent_name) {
         record["email"] = email;
         record["quota_gb"] = *quota;
     });
+    mark_home(name);
     storage::apply_quota_enforcement(name);
     return to_list(t("email_saved"), "ok");
 }

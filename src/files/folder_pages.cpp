@@ -84,20 +84,25 @@ void settle(const Owners& owners, const std::string& path) {
     storage::take_from(accounts, owners, path);
 }
 
-// Notes a move before it begins, until all that depends on the folder's place has followed: see
-// finish_moves().
-class MoveNote {
+// Notes moves before they begin, until all that depends on these places has followed: see
+// finish_moves(). One look at the disk for all of them.
+class MoveNotes {
   public:
-    MoveNote(const std::string& source, const std::string& target) {
+    explicit MoveNotes(const std::vector<MovedFolder>& moves) {
         change([&](Db& d) {
-            d.run("INSERT INTO folder_moves(source, target) VALUES(?, ?)", source, target);
-            id_ = (*d.one("SELECT last_insert_rowid()"))[0].integer();
+            d.run("BEGIN IMMEDIATE");
+            for (const MovedFolder& move : moves)
+                d.run("INSERT INTO folder_moves(source, target) VALUES(?, ?)", move.from, move.to);
+            last_ = (*d.one("SELECT last_insert_rowid()"))[0].integer();
+            first_ = last_ - int64_t(moves.size()) + 1;
         });
     }
-    ~MoveNote() {
-        change([&](Db& d) { d.run("DELETE FROM folder_moves WHERE id = ?", id_); });
+    ~MoveNotes() {
+        change([&](Db& d) {
+            d.run("DELETE FROM folder_moves WHERE id BETWEEN ? AND ?", first_, last_);
+        });
     }
-    MoveNote(const MoveNote&) = delete;
+    MoveNotes(const MoveNotes&) = delete;
 
   private:
     // With a full disk people must still be able to move things to another one.
@@ -108,7 +113,7 @@ class MoveNote {
             log_warning("folder move: %s", error);
         }
     }
-    int64_t id_ = 0;
+    int64_t first_ = 0, last_ = -1;
 };
 
 // Whether it had come to its new place. To another disk it comes whole, and then goes from the old one.
@@ -159,10 +164,8 @@ struct Selection {
     bool take_folder(const std::string& path, const std::string& target) {
         const storage::FreeFolder free(path);
         if (!free.block.empty() || is_within(destination, path) ||
-            !storage::signed_in_around(owners, path, target).empty())
+            !storage::signed_in_around(owners, path, target).empty() || !move_to(path, target))
             return false;
-        const MoveNote note(path, target);
-        if (!move_to(path, target)) return false;
         storage::end_stray_sessions();
         storage::count_moved(path, target);
         settle(owners, target);
@@ -170,6 +173,18 @@ struct Selection {
         return true;
     }
 };
+
+std::vector<MovedFolder> moves_of(const std::vector<std::string>& tokens,
+                                  const std::string& destination) {
+    std::vector<MovedFolder> moves;
+    for (const std::string& token : tokens) try {
+            const std::string path = storage::safe_subpath(storage::detok(token));
+            const std::string target = join_path(destination, base_name(path));
+            if (is_folder(path) && !exists(target)) moves.push_back({path, target});
+        } catch (const ValueError&) {  // it doesn't move
+        }
+    return moves;
+}
 
 std::string outcome(const Selection& selection) {
     if (selection.moved == 0 && selection.failed == 0)
@@ -221,7 +236,7 @@ Response rename_folder() {
     if (storage::is_datastore_path(target)) return back(here, RESERVED);
     if (is_private_place(target)) return back(here, "Invalid folder name.");
     if (target == path) return redirect(here);
-    const MoveNote note(path, target);
+    const MoveNotes notes({{path, target}});
     try {
         if (!move_to(path, target))
             return back(here, "A file or folder with that name already exists here.");
@@ -255,10 +270,11 @@ Response move_folder() {
         return back(here, format("FTP account '%s' is signed in and may be working in this folder. "
                                  "Move it when the account has signed out.",
                                  account));
-    const MoveNote note(path, target);
+    const std::string taken = format("A folder named '%s' already exists there.", name);
+    if (exists(target)) return back(here, taken);
+    const MoveNotes notes({{path, target}});
     try {
-        if (!move_to(path, target))
-            return back(here, format("A folder named '%s' already exists there.", name));
+        if (!move_to(path, target)) return back(here, taken);
     } catch (const OsError& error) {
         return back(here, "Move failed: " + error.reason());
     }
@@ -286,6 +302,7 @@ Response move_files() {
 
     auto sources = request().form().all("srcs");
     sources.resize(std::min<size_t>(sources.size(), DELETE_SELECTED_MAX));
+    const MoveNotes notes(moves_of(sources, destination));
     Selection selection{destination};
     for (const std::string& source : sources) selection.take(source);
     log_info("move user=%s dest=%r moved=%d failed=%d repointed=%d", session().text("user"), chosen,

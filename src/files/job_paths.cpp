@@ -1,6 +1,6 @@
 #include "files/job_paths.h"
 
-#include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/log.h"
 #include "scheduler/jobs.h"
 #include "storage/paths.h"
@@ -32,6 +32,7 @@ int repoint_saved_paths(const MovedFolder& moved) {
         bool touched = job.output && repoint(*job.output, job, moved);
         if (job.script_file) touched = repoint(*job.script_file, job, moved) || touched;
         if (!touched) continue;
+        if (!changed) Folder(parent_path(moved.to)).flush();  // a power cut must not take it back
         scheduler::set_job_paths(job);
         changed++;
     }

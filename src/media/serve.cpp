@@ -19,7 +19,8 @@ namespace {
 constexpr uint64_t LONGEST_SUBTITLE = 16 << 20;
 
 // The file that a token opens for this request; 403 or 404, with a line in the log, where it
-// doesn't, and 503 while its disk is away. `kind` is the first word of that line, and what a cast token has to be for.
+// doesn't, and 503 while its disk is away. `kind` is the first word of that line, and what a cast
+// token has to be for.
 std::string authorized_media_path(const std::string& token, const char* kind) {
     const std::string user = session().text("user"), ip = web::client_ip();
     if (const auto cast = consume_cast_token(token, ip, kind)) {

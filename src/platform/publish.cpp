@@ -454,9 +454,7 @@ bool move_to(const std::string& real_path, const std::string& target) {
     const std::string name = base_name(real_path), new_name = base_name(target);
     check_length(to, new_name);
     try {
-        if (!rename_new(from, name, to, new_name)) return false;
-        to.flush();  // before anybody notes that it lies there
-        return true;
+        return rename_new(from, name, to, new_name);
     } catch (const OsError& error) {
         if (error.code != EXDEV) throw;
     }

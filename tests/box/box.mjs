@@ -24,7 +24,7 @@ export const open = async (baseURL = url) =>
   (await browser.newContext({ ignoreHTTPSErrors: true, baseURL, serviceWorkers: "block" })).newPage();
 // The status that somebody gets, "000" without a connection.
 export const status = async (target, ...options) =>
-  (await later("curl", ["-sk", "-m", "3", ...options, "-o", "/dev/null", "-w", "%{http_code}", target]).catch((error) => error)).stdout;
+  (await later("curl", ["-sk", "--connect-timeout", "3", "-m", "10", ...options, "-o", "/dev/null", "-w", "%{http_code}", target]).catch((error) => error)).stdout;
 export const until = async (what, wanted, seconds) => {
   for (const end = Date.now() + seconds * 1000; Date.now() < end; ) {
     if ((await what()) === wanted) return;

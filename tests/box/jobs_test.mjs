@@ -12,6 +12,7 @@ const start = async (page, name, script, { python = false, output = null, net = 
   await page.fill("[name=name]", name);
   await page.fill("[name=script_text]", script);
   await page.selectOption("[name=interp]", python ? "python3" : "sh");
+  await page.fill("[name=sched_time]", new Date(Date.now() + 12 * 3600e3).toISOString().slice(11, 16));  // not now
   if (output) await page.selectOption("[name=output]", { label: output });
   if (net) await page.check("[name=allow_net]");
   await page.click("text=Save job");

@@ -111,6 +111,11 @@ TEST_F(Links, OpenOneFileToAnybodyAndNothingElse) {
         EXPECT_EQ(panel.client().get(path).status, 404) << other;
         remove_file(real);
     }
+
+    replace_file(real, "kept");
+    EXPECT_EQ(panel.client().get(path).status, 200);
+    panel.signed_in("admin").post("/tenants/delete", {{"username", "alice"}, {"purge", "0"}});
+    EXPECT_EQ(panel.client().get(path).status, 404) << "she has no say there any more";
 }
 
 TEST_F(Links, AreRefusedForWhatIsNoFileOfTheUser) {

@@ -146,37 +146,39 @@ TEST_F(Folders, AreFollowedAfterAPowerCut) {
     ASSERT_TRUE(run({"mount", "-t", "tmpfs", "disk", at("datastore1")}).ok());
     add(admin, "laptop", "alice/laptop");
     add(admin, "nas", "datastore1/nas");
-    make_folders(at("alice/laptop/many"));
-    for (int i = 0; i < 20'000; i++)
-        open_file(at("alice/laptop/many/") + std::to_string(i), O_CREAT | O_WRONLY);
-    run({"chown", "-R", "laptop", at("alice/laptop/many")});
-    db([&](Db& d) {
-        d.run(
-            "INSERT INTO jobs(id, owner, name, kind, output) VALUES(1, 'admin', 'a', 'inline', ?)",
-            "alice/laptop/many");
-    });
-    std::thread moving([&, client = admin]() mutable {
-        try {
-            move(client, "alice/laptop/many", "datastore1/nas");
-        } catch (const std::exception&) {
-            // The panel is killed meanwhile.
-        }
-    });
-    const std::string moved = at("datastore1/nas/many");
-    while (!exists(moved)) ::usleep(100);
-    panel.kill();
-    moving.join();
-    ASSERT_TRUE(owner(moved).starts_with("laptop:")) << "the cut came too late";
-    panel.start();
-    const auto output = [] {
-        return db([](Db& d) { return (*d.one("SELECT output FROM jobs"))[0].text(); });
-    };
-    for (const double end = steady_now() + 20;
-         owner(moved).starts_with("laptop:") && steady_now() < end;)
-        ::usleep(10'000);
-    EXPECT_EQ(output(), "datastore1/nas/many");
-    EXPECT_TRUE(owner(moved).starts_with("nas:"));
-    EXPECT_TRUE(owner(moved + "/1").starts_with("nas:"));
+    for (const std::string name : {"one", "selected"}) {
+        const std::string source = "alice/laptop/" + name, target = "datastore1/nas/" + name;
+        make_folders(at(source));
+        for (int i = 0; i < 20'000; i++)
+            open_file(at(source + "/") + std::to_string(i), O_CREAT | O_WRONLY);
+        run({"chown", "-R", "laptop", at(source)});
+        db([&](Db& d) {
+            d.run("INSERT INTO jobs(id, owner, name, kind, output) VALUES(?, 'admin', '', '', ?)",
+                  name, source);
+        });
+        std::thread moving([&, client = admin]() mutable {
+            try {
+                name == "one" ? move(client, source, "datastore1/nas")
+                              : move_all(client, {source}, "datastore1/nas");
+            } catch (const std::exception&) {
+                // The panel is killed meanwhile.
+            }
+        });
+        while (!exists(at(target))) ::usleep(100);
+        panel.kill();
+        moving.join();
+        const auto is_handed_over = [&] { return owner(at(target)).starts_with("nas:"); };
+        ASSERT_FALSE(is_handed_over()) << "the cut came too late";
+        panel.start();
+        for (const double end = steady_now() + 20; !is_handed_over() && steady_now() < end;)
+            ::usleep(10'000);
+        EXPECT_TRUE(is_handed_over());
+        EXPECT_TRUE(owner(at(target) + "/1").starts_with("nas:"));
+        EXPECT_EQ(db([&](Db& d) {
+                      return (*d.one("SELECT output FROM jobs WHERE id = ?", name))[0].text();
+                  }),
+                  target);
+    }
     run({"umount", at("datastore1")});
 }
 

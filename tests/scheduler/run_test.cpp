@@ -27,6 +27,7 @@
 #include "storage/groups.h"
 #include "storage/owners.h"
 #include "support/mail_server.h"
+#include "support/trouble.h"
 
 namespace zarn::scheduler {
 namespace {
@@ -359,6 +360,19 @@ TEST_F(Runs, AtMostTwoAtOnceAndTheThirdStaysDue) {
     EXPECT_GT(job_get(third.id)->next_run, now());
     delete_all_of(NoRuns("alice"));
     first.wait();
+}
+
+TEST_F(Runs, ThatWaitForASilentDiskHoldUpNobodyElse) {
+    const testing::DeadServer disk(at("bob"));
+    std::vector<Job> jobs;
+    for (int i = 0; i < 3; i++) jobs.push_back(add("true", {.owner = i < 2 ? "bob" : "alice"}));
+    EXPECT_EQ(take_slot(jobs[0]), Slot::taken);
+    EXPECT_EQ(take_slot(jobs[1]), Slot::taken);
+    EXPECT_EQ(take_slot(jobs[2]), Slot::none_free);
+    testing::watch_disks_for(65);
+    EXPECT_EQ(start(jobs[2]).status, "ok");
+    EXPECT_EQ(announce_unit(jobs[0].id, "x"), "its disk didn't answer");
+    for (const Job& job : jobs) free_slot(job.id);
 }
 
 TEST_F(Runs, KeepTheTimeThatTheyGot) {

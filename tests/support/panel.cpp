@@ -293,8 +293,8 @@ void Panel::start() {
                                      "ZARN_COMMANDS=" + (root_ / "commands"),
                                      "ZARN_ANSWERS=" + (root_ / "answers"),
                                      program};
-    // All is ready before the fork: another thread of the test may hold a lock of the memory then, and
-    // a child that allocates would wait for it for ever.
+    // All is ready before the fork: another thread of the test may hold a lock of the memory then,
+    // and a child that allocates would wait for it for ever.
     std::vector<char*> words;
     for (std::string& word : command) words.push_back(word.data());
     words.push_back(nullptr);

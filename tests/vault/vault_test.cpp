@@ -607,8 +607,7 @@ TEST_F(Vaults, SurviveAKilledPassphraseChange) {
 TEST_F(Vaults, AreNeverUnderAPassphraseThatWasNotSaved) {
     const std::string data = panel.data;
     const auto without_saving = [&](const auto& action) {
-        EXPECT_EQ(mount(data.c_str(), data.c_str(), "", MS_BIND, ""), 0);
-        EXPECT_EQ(mount("", data.c_str(), "", MS_REMOUNT | MS_BIND | MS_RDONLY, ""), 0);
+        testing::make_read_only(data);
         const std::string said = action();
         EXPECT_EQ(umount2(data.c_str(), MNT_DETACH), 0);
         return said;
