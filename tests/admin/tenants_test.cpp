@@ -109,8 +109,10 @@ TEST_F(Tenants, StayAsTheyWereWhenAChangeCantBeSaved) {
              {"/tenants/edit/acme", {{"email", "new@b.example"}, {"quota_gb", "7"}}},
              {"/tenants/add",
               {{"username", "eve"}, {"password", "Long-enough-1"}, {"email", "e@b.example"}}},
-             {"/tenants/delete", {{"username", "acme"}, {"purge", "0"}}}})
+             {"/tenants/delete", {{"username", "acme"}, {"purge", "0"}}},
+             {"/tenants/reset", {{"username", "acme"}}}})
         EXPECT_EQ(admin.post(path, form).status, 500) << path;
+    EXPECT_EQ(mail.received().size(), 1u) << "a password was sent that isn't in force";
     run({"umount", "-l", panel.data});
     EXPECT_EQ(admin.post("/settings", language).status, 302);  // saves all that the panel believes
     EXPECT_EQ(dump_json(panel.settings()), before);
