@@ -11,6 +11,7 @@
 #include "core/constants.h"
 #include "core/db.h"
 #include "core/settings.h"
+#include "files/folder_pages.h"
 #include "host/certificates.h"
 #include "host/disks.h"
 #include "host/firewall.h"
@@ -66,6 +67,7 @@ const std::vector<BootStep>& boot_steps() {
         {"tenants older settings don't know", admin::bring_back_tenants, true},
         {"unfinished FTP homes", storage::finish_homes, true},
         {"FTP encryption", accounts::apply_ftp_tls_at_boot, true},
+        {"unfinished moves", files::finish_moves, true},
         {"left-over copies", remove_cut_copies, true},
         {"database maintenance", start_db_maintenance},
         {"quota sweeper", storage::start_quota_sweeper},

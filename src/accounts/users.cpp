@@ -34,6 +34,13 @@ ResetTokens& reset_tokens() {
     return tokens;
 }
 
+bool change_in(json_object& settings, std::string_view name,
+               const std::function<void(json_object& record)>& change) {
+    json_object* record = record_in(settings, name);
+    if (record) change(*record);
+    return record != nullptr;
+}
+
 }  // namespace
 
 int64_t first_epoch() {
@@ -96,12 +103,21 @@ std::vector<std::string> tenant_names() {
     return names;
 }
 
+std::string tenant_id(std::string_view name) {
+    return is_tenant(name) ? text_of(user_value(name, "id"), name) : "";
+}
+
 bool change_user(std::string_view name, const std::function<void(json_object& record)>& change) {
-    return CONFIG.update_and_save([&](json_object& settings) {
-        auto record = record_in(settings, name);
-        if (record) change(*record);
-        return record != nullptr;
-    });
+    return CONFIG.update_and_save(
+        [&](json_object& settings) { return change_in(settings, name, change); });
+}
+
+bool change_user_at_once(std::string_view name,
+                         const std::function<void(json_object& record)>& change) {
+    const bool found =
+        CONFIG.update([&](json_object& settings) { return change_in(settings, name, change); });
+    save_config();
+    return found;
 }
 
 void set_web_password(const std::string& username, const std::string& new_password) {

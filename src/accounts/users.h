@@ -25,6 +25,7 @@ bool is_web_user(std::string_view name);
 bool is_tenant(std::string_view name);
 bool is_admin();  // the signed-in user is an administrator; false when nobody is signed in
 std::vector<std::string> tenant_names();
+std::string tenant_id(std::string_view name);  // his name where he has none, "" for no tenant
 
 // Of the first session of a new user. Former ones of his name never counted up to it.
 int64_t first_epoch();
@@ -35,6 +36,9 @@ json_object* record_in(json_object& settings, std::string_view name);  // null w
 
 // Changes one record and saves it, or leaves it as it was. False when the user is gone meanwhile.
 bool change_user(std::string_view name, const std::function<void(json_object& record)>& change);
+// The same, but what can't be saved still throws and counts all the same, until the next start at least.
+bool change_user_at_once(std::string_view name,
+                         const std::function<void(json_object& record)>& change);
 
 // New hash, next session epoch: every other session of the user ends at its next request, the one
 // that makes the change stays. ValueError for a name without a record.

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "accounts/users.h"
+#include "admin/tenant_marks.h"
 #include "core/constants.h"
 #include "core/settings.h"
 #include "files/upload_links.h"
@@ -116,6 +117,7 @@ TenantDeletion delete_tenant(const std::string& name, bool purge) {
             if (exists(storage::vault_dir_for(name)) ||
                 (!purge && truthy(accounts::user_value(name, "vault"))))
                 storage::retire_vault(settings, name);
+            note_deletion(settings, name);
             remove_member(accounts::users_in(settings), name);
         });
     });

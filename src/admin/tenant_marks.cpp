@@ -1,13 +1,17 @@
 #include "admin/tenant_marks.h"
 
+#include <algorithm>
+
 #include "accounts/users.h"
 #include "accounts/validate.h"
 #include "admin/tenant_deletion.h"
 #include "core/constants.h"
 #include "core/settings.h"
+#include "platform/crypto.h"
 #include "platform/files.h"
 #include "platform/folder.h"
 #include "platform/log.h"
+#include "storage/datastores.h"
 #include "storage/vault_names.h"
 
 namespace zarn::admin {
@@ -19,19 +23,42 @@ std::string home_of(const std::string& tenant) {
     return join_path(STORAGE_ROOT, tenant);
 }
 
-// `name`, `id` and `created` as in his record; null without a mark. A copy of a home under another name
-// has none.
+// A disk can come here from another box, with tenants of the same names. Settings that were restored are
+// still of this one.
+std::string this_box() {
+    return hex(sha256("box:" + CONFIG.text("secret_key"))).substr(0, 16);
+}
+
+json new_mark(const std::string& tenant) {
+    return {{"name", tenant},
+            {"id", accounts::user_value(tenant, "id")},
+            {"created", accounts::user_value(tenant, "created")},
+            {"quota_gb", accounts::user_value(tenant, "quota_gb")},
+            {"box", this_box()}};
+}
+
+// Null without one. A copy of a home under another name has none.
 json mark_of(const std::string& tenant) {
     const std::string text = note_on(home_of(tenant), MARK);
     const json mark = text.empty() ? json() : parse_json(text);
     return member(mark, "name") == json(tenant) ? mark : json();
 }
 
-// Not where the disk is the older one.
+// Tenants from before there were ids have only their name.
+std::string id_in(const json& mark) {
+    return text_of(member(mark, "id"), text_of(member(mark, "name")));
+}
+
+bool was_deleted(const json& mark) {
+    const json deleted = CONFIG.get("tenants_deleted");
+    const auto list = deleted.if_array();
+    return list && std::ranges::find(*list, json(id_in(mark))) != list->end();
+}
+
+// Not by the time: the clock may have been wrong for either.
 bool is_of_successor(const json& mark, const std::string& tenant) {
-    return accounts::is_tenant(tenant) &&
-           member(mark, "id") != accounts::user_value(tenant, "id") &&
-           int_of(member(mark, "created")) > int_of(accounts::user_value(tenant, "created"));
+    return accounts::is_tenant(tenant) && member(mark, "box") == json(this_box()) &&
+           id_in(mark) != accounts::tenant_id(tenant) && !was_deleted(mark);
 }
 
 void bring_back(const std::string& tenant, const json& mark) {
@@ -39,7 +66,7 @@ void bring_back(const std::string& tenant, const json& mark) {
     CONFIG.update_and_save([&](json_object& settings) {
         storage::reclaim_vault(settings, tenant);
         accounts::users_in(settings)[tenant] = {{"role", "tenant"},
-                                                {"quota_gb", 0},
+                                                {"quota_gb", member(mark, "quota_gb")},
                                                 {"sess_epoch", accounts::first_epoch()},
                                                 {"id", member(mark, "id")},
                                                 {"created", member(mark, "created")}};
@@ -49,27 +76,30 @@ void bring_back(const std::string& tenant, const json& mark) {
 }  // namespace
 
 void mark_home(const std::string& tenant) {
-    const json mark = {{"name", tenant},
-                       {"id", accounts::user_value(tenant, "id")},
-                       {"created", accounts::user_value(tenant, "created")}};
-    set_note(home_of(tenant), MARK, dump_json(mark));
+    const json mark = new_mark(tenant);
+    if (mark != mark_of(tenant)) set_note(home_of(tenant), MARK, dump_json(mark));
 }
 
 void unmark_home(const std::string& tenant) {
     if (!note_on(home_of(tenant), MARK).empty()) set_note(home_of(tenant), MARK, "");
 }
 
+void note_deletion(json_object& settings, const std::string& tenant) {
+    json& deleted = settings["tenants_deleted"];
+    if (!deleted.is_array()) deleted = json_array();
+    deleted.get_array().push_back(json(accounts::tenant_id(tenant)));
+}
+
 void bring_back_tenants() {
     for (const Entry& entry : list_folder(STORAGE_ROOT)) {
         const std::string& name = entry.name;
-        if (!accounts::valid_username(name)) continue;
+        // Another disk may never answer, and the panel has to start.
+        if (!accounts::valid_username(name) || storage::is_mounted(home_of(name))) continue;
         const json mark = mark_of(name);
-        if (mark.is_null()) {
-            if (accounts::is_tenant(name)) mark_home(name);
-            continue;
-        }
         if (is_of_successor(mark, name)) delete_tenant(name, false);
-        if (!accounts::is_web_user(name)) bring_back(name, mark);
+        if (!mark.is_null() && !accounts::is_web_user(name) && !was_deleted(mark))
+            bring_back(name, mark);
+        if (accounts::is_tenant(name)) mark_home(name);
     }
 }
 

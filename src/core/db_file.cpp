@@ -55,6 +55,8 @@ CREATE TABLE IF NOT EXISTS upload_link_files (
     id INTEGER PRIMARY KEY AUTOINCREMENT, link_id TEXT NOT NULL, filename TEXT NOT NULL,
     size INTEGER NOT NULL, ip TEXT, ts REAL NOT NULL);
 CREATE INDEX IF NOT EXISTS idx_upload_link_files_link ON upload_link_files(link_id);
+CREATE TABLE IF NOT EXISTS folder_moves (
+    id INTEGER PRIMARY KEY AUTOINCREMENT, source TEXT NOT NULL, target TEXT NOT NULL);
 )";
 
 // Columns that came after their tables.

@@ -46,6 +46,7 @@ inline constexpr SettingInfo SETTINGS[] = {
     {"quota_grace_days",        0,    0,   90, "FTP stays open so long where vaults began to count"},
     {"quota_vault_notice",      0,    0,    0, "tenants over their quota since then"},
     {"quota_mail_at",           0,    0,    0, "when each tenant was last told of a full quota"},
+    {"tenants_deleted",         0,    0,    0, "their ids, see admin/tenant_marks.h"},
     {"vaults_retired",          0,    0,    0, "vaults of users who are gone"},
 
     {"scheduler_enabled",       0,    0,    1, "users may schedule scripts"},

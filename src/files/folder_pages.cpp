@@ -1,7 +1,10 @@
 #include "files/folder_pages.h"
 
+#include <functional>
+
 #include "accounts/users.h"
 #include "accounts/validate.h"
+#include "core/db.h"
 #include "core/show.h"
 #include "files/deletes.h"
 #include "files/job_paths.h"
@@ -10,6 +13,7 @@
 #include "platform/log.h"
 #include "platform/publish.h"
 #include "platform/router.h"
+#include "platform/threads.h"
 #include "storage/datastores.h"
 #include "storage/folders.h"
 #include "storage/ftp_sessions.h"
@@ -80,6 +84,44 @@ void settle(const Owners& owners, const std::string& path) {
     storage::take_from(accounts, owners, path);
 }
 
+// Notes moves before they begin, until all that depends on these places has followed: see
+// finish_moves(). One look at the disk for all of them.
+class MoveNotes {
+  public:
+    explicit MoveNotes(const std::vector<MovedFolder>& moves) {
+        change([&](Db& d) {
+            d.run("BEGIN IMMEDIATE");
+            for (const MovedFolder& move : moves)
+                d.run("INSERT INTO folder_moves(source, target) VALUES(?, ?)", move.from, move.to);
+            last_ = (*d.one("SELECT last_insert_rowid()"))[0].integer();
+            first_ = last_ - int64_t(moves.size()) + 1;
+        });
+    }
+    ~MoveNotes() {
+        change([&](Db& d) {
+            d.run("DELETE FROM folder_moves WHERE id BETWEEN ? AND ?", first_, last_);
+        });
+    }
+    MoveNotes(const MoveNotes&) = delete;
+
+  private:
+    // With a full disk people must still be able to move things to another one.
+    static void change(const std::function<void(Db&)>& work) {
+        try {
+            db(work);
+        } catch (const DbError& error) {
+            log_warning("folder move: %s", error);
+        }
+    }
+    int64_t first_ = 0, last_ = -1;
+};
+
+// Whether it had come to its new place. To another disk it comes whole, and then goes from the old one.
+bool has_moved(const std::string& source, const std::string& target) {
+    const auto old = lstat_of(source), moved = lstat_of(target);
+    return moved && (!old || old->st_dev != moved->st_dev);
+}
+
 // --- Moving a selection ---
 
 struct Selection {
@@ -87,7 +129,7 @@ struct Selection {
     const Owners owners = {};
     int moved = 0, failed = 0;
     bool left = false;  // something in the old place
-    std::vector<MovedFolder> folders = {};
+    int jobs = 0;       // that followed
 
     void take(const std::string& token) {
         try {
@@ -127,19 +169,31 @@ struct Selection {
         storage::end_stray_sessions();
         storage::count_moved(path, target);
         settle(owners, target);
-        folders.push_back({path, target});
+        jobs += repoint_saved_paths({path, target});
         return true;
     }
 };
 
-std::string outcome(const Selection& selection, int jobs) {
+std::vector<MovedFolder> moves_of(const std::vector<std::string>& tokens,
+                                  const std::string& destination) {
+    std::vector<MovedFolder> moves;
+    for (const std::string& token : tokens) try {
+            const std::string path = storage::safe_subpath(storage::detok(token));
+            const std::string target = join_path(destination, base_name(path));
+            if (is_folder(path) && !exists(target)) moves.push_back({path, target});
+        } catch (const ValueError&) {  // it doesn't move
+        }
+    return moves;
+}
+
+std::string outcome(const Selection& selection) {
     if (selection.moved == 0 && selection.failed == 0)
         return "Everything selected is already in that folder.";
     if (selection.moved == 0)
         return format("Nothing moved — %d item(s) could not be moved.", selection.failed);
     return format("Moved %d item(s).", selection.moved) +
            (selection.failed ? format(" %d could not be moved.", selection.failed) : "") +
-           rest_note(selection.left) + jobs_note(jobs);
+           rest_note(selection.left) + jobs_note(selection.jobs);
 }
 
 }  // namespace
@@ -182,6 +236,7 @@ Response rename_folder() {
     if (storage::is_datastore_path(target)) return back(here, RESERVED);
     if (is_private_place(target)) return back(here, "Invalid folder name.");
     if (target == path) return redirect(here);
+    const MoveNotes notes({{path, target}});
     try {
         if (!move_to(path, target))
             return back(here, "A file or folder with that name already exists here.");
@@ -189,7 +244,7 @@ Response rename_folder() {
         return back(here, "Rename failed: " + error.reason());
     }
     storage::count_moved(path, target);
-    const int jobs = repoint_saved_paths({{path, target}});
+    const int jobs = repoint_saved_paths({path, target});
     log_info("folder rename user=%s %r -> %r jobs_repointed=%d", session().text("user"), path,
              target, jobs);
     return back(here, format("Folder renamed to '%s'.%s", name, jobs_note(jobs)), "ok");
@@ -215,16 +270,18 @@ Response move_folder() {
         return back(here, format("FTP account '%s' is signed in and may be working in this folder. "
                                  "Move it when the account has signed out.",
                                  account));
+    const std::string taken = format("A folder named '%s' already exists there.", name);
+    if (exists(target)) return back(here, taken);
+    const MoveNotes notes({{path, target}});
     try {
-        if (!move_to(path, target))
-            return back(here, format("A folder named '%s' already exists there.", name));
+        if (!move_to(path, target)) return back(here, taken);
     } catch (const OsError& error) {
         return back(here, "Move failed: " + error.reason());
     }
     storage::end_stray_sessions();
     storage::count_moved(path, target);
     settle(owners, target);
-    const int jobs = repoint_saved_paths({{path, target}});
+    const int jobs = repoint_saved_paths({path, target});
     log_info("folder move user=%s %r -> %r jobs_repointed=%d", session().text("user"), path, target,
              jobs);
     return back(here,
@@ -245,13 +302,32 @@ Response move_files() {
 
     auto sources = request().form().all("srcs");
     sources.resize(std::min<size_t>(sources.size(), DELETE_SELECTED_MAX));
+    const MoveNotes notes(moves_of(sources, destination));
     Selection selection{destination};
     for (const std::string& source : sources) selection.take(source);
-    const int jobs = repoint_saved_paths(selection.folders);
     log_info("move user=%s dest=%r moved=%d failed=%d repointed=%d", session().text("user"), chosen,
-             selection.moved, selection.failed, jobs);
-    return back(here, outcome(selection, jobs),
-                selection.moved || !selection.failed ? "ok" : "err");
+             selection.moved, selection.failed, selection.jobs);
+    return back(here, outcome(selection), selection.moved || !selection.failed ? "ok" : "err");
+}
+
+void finish_moves() {
+    const auto notes = db([](Db& d) { return d.all("SELECT * FROM folder_moves ORDER BY id"); });
+    if (notes.empty()) return;
+    start_thread("folder-moves", [notes] {
+        for (const Row& note : notes) {
+            const std::string source = note["source"].text(), target = note["target"].text();
+            if (storage::is_away(source) || storage::is_away(target)) continue;  // the next time
+            if (has_moved(source, target)) {
+                log_warning("%s had just moved to %s: what was cut short follows", disp(source),
+                            disp(target));
+                repoint_saved_paths({source, target});
+                settle(Owners(), target);
+            }
+            db([&](Db& d) {
+                d.run("DELETE FROM folder_moves WHERE id = ?", note["id"].integer());
+            });
+        }
+    });
 }
 
 }  // namespace zarn::files

@@ -2,15 +2,14 @@
 #pragma once
 
 #include <string>
-#include <vector>
 
 namespace zarn::files {
 
 struct MovedFolder {
     std::string from, to;  // real paths
 };
-// Rewrites the output and script paths of every job that led into one of these folders, and returns
-// how many jobs changed. A path that would leave its owner's area stays as it is, with a warning.
-int repoint_saved_paths(const std::vector<MovedFolder>& moved);
+// Rewrites the output and script paths of every job that led into this folder, and returns how many
+// jobs changed. A path that would leave its owner's area stays as it is, with a warning.
+int repoint_saved_paths(const MovedFolder& moved);
 
 }  // namespace zarn::files

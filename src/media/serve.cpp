@@ -9,6 +9,7 @@
 #include "media/tokens.h"
 #include "platform/log.h"
 #include "platform/text.h"
+#include "storage/datastores.h"
 #include "storage/paths.h"
 #include "web/login_log.h"
 
@@ -18,7 +19,8 @@ namespace {
 constexpr uint64_t LONGEST_SUBTITLE = 16 << 20;
 
 // The file that a token opens for this request; 403 or 404, with a line in the log, where it
-// doesn't. `kind` is the first word of that line, and what a cast token has to be for.
+// doesn't, and 503 while its disk is away. `kind` is the first word of that line, and what a cast
+// token has to be for.
 std::string authorized_media_path(const std::string& token, const char* kind) {
     const std::string user = session().text("user"), ip = web::client_ip();
     if (const auto cast = consume_cast_token(token, ip, kind)) {
@@ -26,6 +28,7 @@ std::string authorized_media_path(const std::string& token, const char* kind) {
         // place could lead the TV to files of other people.
         if (is_within(cast->path, STORAGE_ROOT) && is_file(cast->path)) return cast->path;
         log_info("%s NOTFOUND %s ip=%s", kind, disp(cast->path), ip);
+        storage::require_disk(cast->path);
         fail(404);
     }
     if (user.empty()) {
@@ -49,6 +52,7 @@ std::string authorized_media_path(const std::string& token, const char* kind) {
     }
     if (!is_file(path)) {
         log_info("%s NOTFOUND %s ip=%s", kind, disp(path), ip);
+        storage::require_disk(path);
         fail(404);
     }
     return path;

@@ -349,16 +349,19 @@ void replace_link(const std::string& path, const std::string& target) {
 }
 
 std::string note_on(const std::string& folder, const std::string& name) {
+    if (is_on_silent_disk(folder)) return "";
     char text[1024];
-    const ssize_t size = ::getxattr(c_path(folder), (NOTES + name).c_str(), text, sizeof text);
+    const ssize_t size = ::getxattr(c_text(folder), (NOTES + name).c_str(), text, sizeof text);
     return size > 0 ? std::string(text, size_t(size)) : "";
 }
 
 void set_note(const std::string& folder, const std::string& name, const std::string& text) {
-    const int result =
-        ::setxattr(c_path(folder), (NOTES + name).c_str(), text.data(), text.size(), 0);
-    if (result != 0 && errno != ENOTSUP)
-        log_warning("could not note the %s of %s: %s", name, folder, OsError(errno).reason());
+    const auto set = [&] {
+        return ::setxattr(c_text(folder), (NOTES + name).c_str(), text.data(), text.size(), 0);
+    };
+    const int error = is_on_silent_disk(folder) ? ENOMEDIUM : set() == 0 ? 0 : errno;
+    if (error && error != ENOTSUP)
+        log_warning("could not note the %s of %s: %s", name, folder, OsError(error).reason());
 }
 
 void flush_disk(const std::string& folder) {

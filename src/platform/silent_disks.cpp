@@ -19,7 +19,8 @@
 namespace zarn {
 namespace {
 
-constexpr double PATIENCE = 30;  // the system itself gives a drive no longer for one command
+// The system itself gives a drive that long to empty its cache.
+constexpr double PATIENCE = 60;
 
 struct Disk {
     bool asked = false;             // a thread waits for its answer
@@ -42,9 +43,12 @@ std::optional<int64_t> work_done(dev_t device) {
     try {
         const auto figures = split_words(
             read_file(format("/sys/dev/block/%d:%d/stat", major(device), minor(device))));
-        constexpr size_t READS = 0, WRITES = 4, WAITING = 8;
+        constexpr size_t READS = 0, WRITES = 4, WAITING = 8, DISCARDS = 11, FLUSHES = 15;
         if (figures.size() <= WAITING || figures[WAITING] == "0") return {};
-        return parse_int(figures[READS]).value_or(0) + parse_int(figures[WRITES]).value_or(0);
+        int64_t done = 0;
+        for (const size_t kind : {READS, WRITES, DISCARDS, FLUSHES})  // older systems count fewer
+            if (kind < figures.size()) done += parse_int(figures[kind]).value_or(0);
+        return done;
     } catch (const OsError&) {
         return {};
     }

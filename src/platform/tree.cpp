@@ -161,7 +161,7 @@ class Descent {
 class Measurement {
   public:
     using Sizes = std::map<std::string, TreeSize>;
-    explicit Measurement(Sizes& sizes) : sizes_(sizes) {}
+    Measurement(Sizes& sizes, std::atomic<uint64_t>* seen) : sizes_(sizes), seen_(seen) {}
 
     void add(const std::string& path, TreeSize* size) { starts_.emplace_back(path, size); }
     void run() {
@@ -250,6 +250,7 @@ class Measurement {
         TreeSize& sum = worker.found[size];
         worker.reader.read(folder.get(), [&](std::string_view name, unsigned char type) {
             worker.entries++;
+            if (seen_) ++*seen_;
             if (type == DT_DIR) return way.enter(name, size);
             struct stat status;
             if (type == DT_LNK && ::fstatat(folder.get(), name.data(), &status, 0) == 0 &&
@@ -274,6 +275,7 @@ class Measurement {
     }
 
     Sizes& sizes_;  // its keys stay as they are meanwhile
+    std::atomic<uint64_t>* const seen_;
     std::vector<std::pair<std::string, TreeSize*>> starts_;
     std::mutex lock_;
     std::condition_variable changed_;
@@ -380,7 +382,8 @@ void walk_tree(const std::string& real_path, bool with_status,
     walk(try_open(AT_FDCWD, c_path(real_path)), with_status, visit);
 }
 
-std::vector<TreeSize> measure_folders(const std::vector<std::string>& folders) {
+std::vector<TreeSize> measure_folders(const std::vector<std::string>& folders,
+                                      std::atomic<uint64_t>* seen) {
     std::map<std::string, TreeSize> sizes;  // by real path
     std::vector<std::string> real;
     for (auto& folder : folders) {
@@ -393,7 +396,7 @@ std::vector<TreeSize> measure_folders(const std::vector<std::string>& folders) {
         while (path != "/" && found == sizes.end()) found = sizes.find(path = parent_path(path));
         return found;
     };
-    Measurement measurement(sizes);
+    Measurement measurement(sizes, seen);
     for (auto& [path, size] : sizes)
         if (holder(path) == sizes.end())  // else it is measured on the way through that one
             measurement.add(path, &size);

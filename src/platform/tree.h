@@ -3,6 +3,7 @@
 // passed over.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <string>
 #include <string_view>
@@ -33,7 +34,9 @@ struct TreeSize {
     uint64_t files = 0;  // every entry but folders and links to folders
 };
 // The sizes of several folders, one inside another allowed, each counted with everything below it.
-// No part of a tree is walked twice. A path that isn't a folder counts nothing.
-std::vector<TreeSize> measure_folders(const std::vector<std::string>& folders);
+// No part of a tree is walked twice. A path that isn't a folder counts nothing. `seen` grows with every
+// entry, for those who want to know whether it gets ahead.
+std::vector<TreeSize> measure_folders(const std::vector<std::string>& folders,
+                                      std::atomic<uint64_t>* seen = nullptr);
 
 }  // namespace zarn

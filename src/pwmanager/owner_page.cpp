@@ -30,6 +30,18 @@ std::string owner() {
     return session().text("user");
 }
 
+std::string shown_as(const Account& account) {
+    return format("%.3f", account.created);
+}
+
+// What a sent form is about: an old page means an access that is gone, and not the one made since.
+std::optional<Account> account_on_page() {
+    auto account = pw_cred_for_owner(owner());
+    const std::string shown = request().form().get("shown");
+    if (account && !shown.empty() && shown != shown_as(*account)) account.reset();
+    return account;
+}
+
 Response to_page(const std::string& refusal = "") {
     if (!refusal.empty()) flash(refusal, "err");
     return redirect(url_for("pw_manager"));
@@ -169,6 +181,7 @@ Response pw_manager() {
     return web::page("PWMGR_PAGE",
                      {{"me", owner()},
                       {"cred", account.has_value()},
+                      {"shown", account ? shown_as(*account) : ""},
                       {"pwm_user", account ? account->name : ""},
                       {"cred_created", created ? local_time(created, "%Y-%m-%d").value_or("") : ""},
                       {"totp_on", second_factor},
@@ -185,7 +198,7 @@ Response pw_manager() {
 
 Response pw_access() {
     const std::string action = request().form().get("action");
-    const auto account = pw_cred_for_owner(owner());
+    const auto account = account_on_page();
     if (!account) return action == "set" ? create_account() : to_page();
     if (action == "changepw") return change_password(*account);
     if (action == "remove") return remove_account(*account);
@@ -194,7 +207,7 @@ Response pw_access() {
 
 Response pw_2fa() {
     const std::string action = request().form().get("action"), pending = session().text(PENDING);
-    const auto account = pw_cred_for_owner(owner());
+    const auto account = account_on_page();
     if (!account) return to_page();
     if (action == "setup") {
         session().set(PENDING, json(totp_new_secret()));
@@ -215,7 +228,7 @@ Response pw_2fa() {
 
 Response pw_manager_revoke() {
     const std::string id = request().form().get("device_id");
-    const auto account = pw_cred_for_owner(owner());
+    const auto account = account_on_page();
     if (!account || id.empty()) return to_page();
     db([&](Db& d) {
         d.run("DELETE FROM pw_devices WHERE id = ? AND username = ?", id, account->name);
@@ -225,7 +238,7 @@ Response pw_manager_revoke() {
 }
 
 Response pw_reset_vault() {
-    const auto account = pw_cred_for_owner(owner());
+    const auto account = account_on_page();
     if (!account) return to_page();
     db([&](Db& d) {
         // The name may be somebody else's by now, as above.

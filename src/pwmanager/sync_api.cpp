@@ -82,8 +82,8 @@ Account require_account() {
     return *account;
 }
 
-// First in each change of a caller's. His request took its time: since require_account() his browser
-// may have been revoked, with a new password or the whole account, whose name may be somebody else's.
+// First in each change of a caller's. His request took its time: his browser may have been revoked
+// meanwhile, with a new password or the whole account, whose name may be somebody else's.
 void begin_change(Db& d) {
     d.run("BEGIN IMMEDIATE");
     if (!d.one("SELECT 1 FROM pw_devices JOIN pw_creds ON pwm_user = username "

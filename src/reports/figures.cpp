@@ -47,7 +47,7 @@ std::pair<json_array, uint64_t> accounts_and_files() {
         rows.push_back({{"name", account.name},
                         {"files", held.files},
                         {"size", held.bytes},
-                        {"size_h", human(double(held.bytes))},
+                        {"size_h", held.known ? human(double(held.bytes)) : "—"},
                         {"owner", or_dash(json(tenant))}});
     }
     std::stable_sort(rows.begin(), rows.end(), [](const json_object& a, const json_object& b) {

@@ -7,8 +7,11 @@
 #include <mutex>
 #include <set>
 
+#include "platform/files.h"
 #include "platform/log.h"
+#include "platform/silent_disks.h"
 #include "scheduler/units.h"
+#include "storage/paths.h"
 
 namespace zarn::scheduler {
 namespace {
@@ -16,6 +19,7 @@ namespace {
 struct Run {
     int slot = 0;
     std::string owner;
+    std::string output;   // where it delivers, as a path
     std::string unit;     // "" before it starts
     std::string stopped;  // why
 };
@@ -31,10 +35,17 @@ Running& running() {
     return table;
 }
 
+// A run without a script that waits for a disk which doesn't answer, perhaps for ever, holds nobody else
+// up.
+bool is_stuck(const Run& run) {
+    return run.unit.empty() && is_on_silent_disk(run.output);
+}
+
 int first_free(const std::map<std::string, Run>& jobs) {
     for (int slot = 0;; slot++)
-        if (std::none_of(jobs.begin(), jobs.end(),
-                         [&](const auto& job) { return job.second.slot == slot; }))
+        if (std::none_of(jobs.begin(), jobs.end(), [&](const auto& job) {
+                return job.second.slot == slot && !is_stuck(job.second);
+            }))
             return slot;
 }
 
@@ -64,13 +75,16 @@ void end_runs_of(const std::string& owner) {
 }  // namespace
 
 Slot take_slot(const Job& job) {
+    const std::string output = join_path(storage::owner_jail(job.owner), job.output);
     Running& table = running();
     std::lock_guard lock(table.lock);
     if (table.jobs.contains(job.id)) return Slot::is_running;
     if (table.without_runs.contains(job.owner)) return Slot::owner_goes;
-    if (table.jobs.size() >= SCHED_MAX_CONCURRENT) return Slot::none_free;
     const int slot = first_free(table.jobs);
-    table.jobs[job.id] = {.slot = slot, .owner = job.owner};
+    if (slot == SCHED_MAX_CONCURRENT) return Slot::none_free;
+    for (auto& [id, run] : table.jobs)  // should it go on one day, then without its script
+        if (run.slot == slot) run.stopped = "its disk didn't answer";
+    table.jobs[job.id] = {.slot = slot, .owner = job.owner, .output = output};
     return Slot::taken;
 }
 

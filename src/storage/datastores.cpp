@@ -128,6 +128,7 @@ void watch_disks() {
             (is_within(STORAGE_ROOT, mount.point) && !is_within(DATA_DIR, mount.point)))
             points.push_back(mount.point);
     if (look_at_disks(points)) leave_counts_behind();
+    look_at_counts();
 }
 
 void start_disk_watch() {

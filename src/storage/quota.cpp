@@ -224,11 +224,12 @@ json_object storage_usage(const std::string& wanted_root, const std::string& use
     const std::string root = wanted_root.empty() ? jail_root() : wanted_root;
     uint64_t total = 0, used = 0, free = 0;
     const uint64_t quota = user.empty() ? 0 : user_quota_bytes(user);
-    if (is_away(root))  // it isn't empty: nobody knows what is on it
+    const Usage stored = quota ? usage_of_user(user, Age::lately) : Usage();
+    if (is_away(root) || !stored.known)  // it isn't empty: nobody knows what is on it
         return {{"total", "—"}, {"used", "—"}, {"capped", quota != 0}, {"free", "—"}, {"pct", 0.0}};
     if (quota) {
         total = quota;
-        used = usage_of_user(user, Age::lately).bytes;
+        used = stored.bytes;
         free = used < quota ? quota - used : 0;
     } else {
         struct statvfs disk {};
@@ -271,9 +272,11 @@ bool set_ftp_locked(const std::vector<std::string>& accounts, bool locked) {
 
 std::optional<QuotaStatus> apply_quota_enforcement(const std::string& tenant, Age age) {
     if (!accounts::is_tenant(tenant)) return {};
-    QuotaStatus status = tenant_quota_status(tenant, age);
-    if (age != Age::now && (status.over || status.suspended)) status = tenant_quota_status(tenant);
+    QuotaStatus status;
     try {
+        status = tenant_quota_status(tenant, age);
+        if (age != Age::now && (status.over || status.suspended))
+            status = tenant_quota_status(tenant);
         if (status.over || status.suspended) {
             if (age == Age::now)
                 with_quota_lock([&] { enforce(tenant, status); });
@@ -281,7 +284,7 @@ std::optional<QuotaStatus> apply_quota_enforcement(const std::string& tenant, Ag
                 enforce_for_a_page(tenant, status);
         }
     } catch (...) {
-        // With a full disk people must still get to their pages, to make room.
+        // With a full or failing disk people must still get to their pages.
         log_exception("quota enforcement failed for tenant=%s", tenant);
     }
     status.suspended = truthy(accounts::user_value(tenant, "ftp_suspended"));

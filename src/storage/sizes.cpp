@@ -40,12 +40,13 @@ std::vector<std::string> stored(unsigned char type) {
 }
 
 // The first listing of a page counts for all of them.
-std::unordered_map<std::string, uint64_t> page_sizes(const Owners& owners,
-                                                     const std::string& root) {
+std::unordered_map<std::string, std::string> page_sizes(const Owners& owners,
+                                                        const std::string& root) {
     const std::vector<std::string> folders = folders_on_pages(owners, root);
     const std::vector<Usage> usage = usage_of(folders, Age::lately);
-    std::unordered_map<std::string, uint64_t> result;
-    for (size_t i = 0; i < folders.size(); i++) result[folders[i]] = usage[i].bytes;
+    std::unordered_map<std::string, std::string> result;
+    for (size_t i = 0; i < folders.size(); i++)
+        result[folders[i]] = usage[i].known ? human(double(usage[i].bytes)) : "—";
     return result;
 }
 
@@ -119,6 +120,7 @@ json_array list_ftp_users(const Owners& owners, const std::string& wanted_root) 
         if (!account.has_unix_user) {
             if (root == STORAGE_ROOT)
                 rows.push_back({{"name", account.name},
+                                {"id", account.uid},
                                 {"home", ""},
                                 {"folder", "(missing system account)"},
                                 {"size", human(0)},
@@ -131,9 +133,10 @@ json_array list_ftp_users(const Owners& owners, const std::string& wanted_root) 
         const std::string folder = below(account.real_home, root);
         const bool there = is_folder(account.home);
         rows.push_back({{"name", account.name},
+                        {"id", account.uid},
                         {"home", disp(account.home)},
                         {"folder", disp(folder.empty() ? base_name(root) : folder)},
-                        {"size", there ? human(double(sizes.at(account.real_home))) : "—"},
+                        {"size", there ? sizes.at(account.real_home) : "—"},
                         {"exists", there},
                         {"tok", path_token(folder)},
                         {"href", browse_href(folder)}});
@@ -153,7 +156,9 @@ json_array list_folders(const Owners& owners, const std::string& wanted_root) {
         const bool datastore = root == STORAGE_ROOT && is_datastore_name(name);
         rows.push_back(
             {{"name", disp(name)},
-             {"size", away ? "—" : human(size == sizes.end() ? 0 : double(size->second))},
+             {"size", away                  ? "—"
+                      : size == sizes.end() ? human(0)
+                                            : size->second},
              {"datastore", datastore},
              {"locked", datastore || owners.is_account_root(path) || owners.is_tenant_home(path)},
              {"tok", path_token(name)},

@@ -1,11 +1,13 @@
 #include "storage/usage.h"
 
 #include <algorithm>
+#include <atomic>
 #include <condition_variable>
 #include <exception>
 #include <limits>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <thread>
 #include <unordered_map>
 
@@ -35,15 +37,19 @@ struct Known {
     bool is_good(double oldest) const { return started >= std::max(oldest, changed); }
     Usage usage() const {
         return {found.bytes + stored.bytes - after.bytes, found.files + stored.files - after.files,
-                after.bytes > before.bytes ? after.bytes - before.bytes : 0};
+                after.bytes > before.bytes ? after.bytes - before.bytes : 0,
+                started != std::numeric_limits<double>::lowest()};
     }
 };
+
+struct Count;
 
 struct Table {
     std::mutex lock;
     std::condition_variable counted;
     int round = 0;  // another one when a disk falls silent: who counts since before may be stuck
     std::map<std::string, Known> folders;  // by real path
+    std::vector<std::shared_ptr<Count>> going_on;
 
     template <class Each>
     void each_below(const std::string& path, Each each) {
@@ -86,66 +92,81 @@ uint64_t copies_in(const std::string& folder) {
 
 // One way through a folder, on a thread of its own: whoever waits for it can leave.
 struct Count {
-    const std::vector<std::string> folders;  // the outer one first
-    std::vector<TreeSize> found = {};
+    std::vector<std::string> folders;  // the outer one first
+    std::vector<Known*> known;         // of the same round only: later they may be gone
+    int round = 0;
+    double started = steady_now();
+    std::vector<TreeSize> before = {};
     std::exception_ptr error = {};
-    double started = steady_now(), took = 0;
     bool ended = false;
 
+    std::atomic<uint64_t> seen = 0;
+    std::optional<uint64_t> seen_before = {};  // at the last look
+    bool stuck = false;  // it hardly gets ahead: where a disk fails, each entry can take a minute
+
     void run() {
+        std::vector<TreeSize> found;
         try {
             const uint64_t copies = copies_in(folders[0]);  // first: the change may end meanwhile
-            found = measure_folders(folders);
+            found = measure_folders(folders, &seen);
             found[0].bytes -= std::min(found[0].bytes, copies);
         } catch (...) {
             error = std::current_exception();
         }
-        took = steady_now() - started;
-        std::lock_guard lock(table().lock);
+        Table& table = storage::table();
+        std::lock_guard lock(table.lock);
+        if (table.round == round) note(found, steady_now() - started);
         ended = true;
-        table().counted.notify_all();
+        std::erase_if(table.going_on, [&](const auto& count) { return count.get() == this; });
+        table.counted.notify_all();
+    }
+
+  private:
+    void note(const std::vector<TreeSize>& found, double took) {
+        for (size_t i = 0; i < known.size(); i++) {
+            known[i]->counting--;
+            if (error || known[i]->started > started || is_on_silent_disk(folders[i])) continue;
+            known[i]->found = found[i];
+            known[i]->started = started;
+            known[i]->took = took * double(found[i].files + 1) / double(found[0].files + 1);
+            known[i]->before = before[i];
+            known[i]->after = known[i]->stored;
+        }
     }
 };
 
-// Goes through one folder that nobody else is in. The lock is open meanwhile. False when a disk fell
-// silent before the end.
+// Goes through one folder that nobody else is in. The lock is open meanwhile. False when that didn't come
+// to its end.
 bool count(Table& table, std::unique_lock<std::mutex>& lock, const std::string& folder) {
-    std::vector<std::string> folders = {folder};
-    std::vector<Known*> known = {&table.folders[folder]};
-    table.each_below(folder, [&](auto& item) {
-        folders.push_back(item.first);
-        known.push_back(&item.second);
-    });
-    const auto count = std::make_shared<Count>(Count{std::move(folders)});
+    const auto count = std::make_shared<Count>();
+    count->round = table.round;
+    const auto add = [&](const std::string& path, Known& known) {
+        count->folders.push_back(path);
+        count->known.push_back(&known);
+        count->before.push_back(known.stored);
+    };
+    add(folder, table.folders[folder]);
+    table.each_below(folder, [&](auto& item) { add(item.first, item.second); });
     start_thread("count", [count] { count->run(); });
-    std::vector<TreeSize> before;
-    for (Known* each : known) {
-        each->counting++;  // which also keeps it in the table
-        before.push_back(each->stored);
-    }
-    const int round = table.round;
-    table.counted.wait(lock, [&] { return count->ended || table.round != round; });
-    if (table.round != round) return false;  // `known` may be gone
-    for (size_t i = 0; i < known.size(); i++) {
-        known[i]->counting--;
-        // What was found on a silent disk earlier is still the best answer.
-        if (count->error || known[i]->started > count->started ||
-            is_on_silent_disk(count->folders[i]))
-            continue;
-        const TreeSize& found = count->found[i];
-        known[i]->found = found;
-        known[i]->started = count->started;
-        known[i]->took = count->took * double(found.files + 1) / double(count->found[0].files + 1);
-        known[i]->before = before[i];
-        known[i]->after = known[i]->stored;
-    }
-    table.counted.notify_all();
-    if (count->error) std::rethrow_exception(count->error);
-    return true;
+    table.going_on.push_back(count);
+    for (Known* known : count->known) known->counting++;  // which also keeps it in the table
+    table.counted.wait(lock,
+                       [&] { return count->ended || count->stuck || table.round != count->round; });
+    if (count->ended && count->error) std::rethrow_exception(count->error);
+    return count->ended && table.round == count->round;
 }
 
-// Returns when nothing that is known of these folders is older. Outer folders come first in them.
-void count_all(std::vector<std::string> folders, double oldest) {
+// Whether somebody is in there who hardly gets ahead.
+bool is_stuck(const Table& table, const std::string& folder) {
+    return std::ranges::any_of(table.going_on, [&](const auto& count) {
+        return count->stuck && count->round == table.round &&
+               std::ranges::find(count->folders, folder) != count->folders.end();
+    });
+}
+
+// Returns when nothing that is known of these folders is older, as far as their disks tell. An OsError
+// where that has to be known. Outer folders come first in them.
+void count_all(std::vector<std::string> folders, double oldest, Age age) {
     Table& table = storage::table();
     std::unique_lock lock(table.lock);
     while (!folders.empty()) {
@@ -153,9 +174,13 @@ void count_all(std::vector<std::string> folders, double oldest) {
         bool counted = false;
         for (const std::string& folder : folders) {
             const Known& known = table.folders[folder];
-            if (known.is_good(oldest)) continue;
+            // What was found on a silent disk earlier is still the best answer.
+            if (known.is_good(oldest) || is_on_silent_disk(folder)) continue;
             if (known.counting) {
-                others.push_back(folder);
+                if (!is_stuck(table, folder))
+                    others.push_back(folder);
+                else if (age == Age::now)
+                    throw OsError(ENOMEDIUM, folder);
                 continue;
             }
             if (!count(table, lock, folder)) others.push_back(folder);
@@ -196,12 +221,12 @@ std::vector<Usage> usage_of(const std::vector<std::string>& folders, Age age) {
         for (size_t i = 0; old.size() > MANY && i < HELPERS; i++)
             helpers.emplace_back([&] {
                 try {
-                    count_all(old, oldest);
+                    count_all(old, oldest, age);
                 } catch (...) {
                     // What stops one stops this thread too, and is told there.
                 }
             });
-        count_all(old, oldest);
+        count_all(old, oldest, age);
     }
     std::vector<Usage> result;
     std::lock_guard lock(table.lock);
@@ -236,6 +261,7 @@ std::vector<Usage> usage_of_users(const std::vector<std::string>& users, Age age
         sum.bytes += parts[i].bytes;
         sum.files += parts[i].files;
         sum.unsure += parts[i].unsure;
+        sum.known &= parts[i].known;
     }
     return result;
 }
@@ -296,6 +322,18 @@ void count_moved(const std::string& from, const std::string& to) {
             if (const auto known = table.folders.find(at); known != table.folders.end())
                 known->second.changed = changed;
     }
+}
+
+void look_at_counts() {
+    constexpr uint64_t FEW = 20;
+    Table& table = storage::table();
+    std::lock_guard lock(table.lock);
+    for (const auto& count : table.going_on) {
+        const uint64_t seen = count->seen;
+        count->stuck = count->seen_before && seen - *count->seen_before < FEW;
+        count->seen_before = seen;
+    }
+    table.counted.notify_all();
 }
 
 void leave_counts_behind() {

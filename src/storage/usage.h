@@ -21,11 +21,13 @@ struct Usage {
     uint64_t files = 0;  // everything but folders
     // What the panel stored while somebody was counting: perhaps it is in `bytes`, perhaps not.
     uint64_t unsure = 0;
+    bool known = true;  // false where a disk that fails hasn't let anybody count yet
 };
 
 // How old an answer may be.
 enum class Age {
-    // It tells what was there after the question. For whatever is decided against somebody.
+    // It tells what was there after the question. For whatever is decided against somebody. An OsError
+    // (ENOMEDIUM) where a failing disk hardly answers.
     now,
     // A small folder as it is now; a large one as it was some minutes ago, or twenty times as long
     // ago as counting takes, with what the panel has stored there since. For pages, and for
@@ -54,6 +56,8 @@ void count_again(const std::string& path);
 // What moves stays in the folders that hold both places: these aren't counted again.
 void count_moved(const std::string& from, const std::string& to);
 
+// Whether those who count get ahead. For whoever calls it every few seconds.
+void look_at_counts();
 // A disk has fallen silent: whoever is counting there may never come back, and nobody waits for him
 // any more.
 void leave_counts_behind();

@@ -140,7 +140,7 @@ std::string repair_ftp_sessions() {
     return "";
 }
 
-std::string repair_infra_refresh() {
+void refresh_companions() {
     std::vector<std::string> failures;
     for (const Companion& tool : COMPANIONS) {
         try {
@@ -149,6 +149,10 @@ std::string repair_infra_refresh() {
             failures.push_back(error.what());
         }
     }
+    if (!failures.empty()) throw std::runtime_error(join(failures, "; "));
+}
+
+std::string repair_infra_refresh() {
     try {
         tighten_ftp_mask();
     } catch (const OsError& error) {
@@ -159,7 +163,7 @@ std::string repair_infra_refresh() {
     } catch (const OsError& error) {
         log_warning("repair: could not apply MemoryMax: %s", error);
     }
-    if (!failures.empty()) throw std::runtime_error(join(failures, "; "));
+    refresh_companions();
     return "";
 }
 

@@ -16,6 +16,7 @@
 #include "platform/folder.h"
 #include "platform/log.h"
 #include "platform/threads.h"
+#include "update/repairs.h"
 
 namespace zarn::update {
 namespace {
@@ -132,6 +133,11 @@ void finalize_update() {
         const std::lock_guard lock(folders_lock);
         if (pending_version() != APP_VERSION) return;  // somebody else was quicker
         raise_replay_floor();
+        try {
+            refresh_companions();  // not earlier: the old watchdog takes this release back if need be
+        } catch (const std::exception& error) {
+            log_warning("update finalize: %s", error);
+        }
         try {
             remove_release(rollback_point());
         } catch (const OsError& error) {

@@ -31,6 +31,11 @@ Response to_page(std::string_view refusal = "") {  // a key of texts
     return redirect(url_for("vault_page"));
 }
 
+// Names the signed-in user's vault as it is now, for its page; "" where the settings don't know it.
+std::string mark_of_vault() {
+    return text_of(member(accounts::user_value(session().text("user"), "vault"), "salt"));
+}
+
 // What is wrong with the new passphrase in the form; "" for nothing.
 std::string_view problem_of_new_passphrase() {
     const Values& form = request().form();
@@ -93,6 +98,7 @@ Response vault_page() {
                                     {"unlocked", unlocked},
                                     {"files", std::move(files)},
                                     {"damage", damage},
+                                    {"shown", mark_of_vault()},
                                     {"csrf", web::csrf_token()}});
 }
 
@@ -140,6 +146,9 @@ Response vault_lock() {
 
 Response vault_reset() {
     const VaultLock lock;
+    // An old page means the vault that it shows, and not the next one.
+    const std::string shown = request().form().get("shown");
+    if (!shown.empty() && shown != mark_of_vault()) return to_page();
     const std::string folder = storage::vault_dir_for(session().text("user"));
     if (has_vault()) {
         const Vault vault;

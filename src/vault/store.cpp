@@ -74,6 +74,7 @@ Response vault_download(const std::string& bid) {
         *key, vault.folder.open(vault.readable(blob_file, *key), O_RDONLY));
     Response response;
     response.headers = {
+        {"Cache-Control", "no-store"},  // or the browser keeps a readable copy for itself
         {"Content-Type", "application/octet-stream"},
         {"Content-Disposition", "attachment; filename*=UTF-8''" +
                                     percent_encode(text_of(member(entry, "name"), "file"), "/")}};

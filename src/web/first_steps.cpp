@@ -2,7 +2,6 @@
 
 #include "accounts/users.h"
 #include "accounts/validate.h"
-#include "core/settings.h"
 #include "core/texts.h"
 #include "platform/log.h"
 #include "platform/router.h"
@@ -16,11 +15,8 @@ Response terms() {
     const std::string user = session().text("user");
     if (request().method == "POST") {
         // They count where they can't be saved, too: somebody has to get in and mend that disk.
-        CONFIG.update([&](json_object& settings) {
-            if (json_object* record = accounts::record_in(settings, user))
-                (*record)["terms_version"] = terms_version();
-        });
-        save_config();
+        accounts::change_user_at_once(
+            user, [](json_object& record) { record["terms_version"] = terms_version(); });
         log_info("terms accepted user=%s version=%s", user, terms_version());
         return redirect(url_for("index"));
     }

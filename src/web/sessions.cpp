@@ -62,7 +62,7 @@ void end_session() {
     session().clear();
     if (user.empty()) return;
     try {
-        accounts::change_user(user, [&](json_object& record) {
+        accounts::change_user_at_once(user, [&](json_object& record) {
             const std::string all = token + " " + text_of(member(record, ENDED));
             record[ENDED] = all.substr(0, MOST_ENDED);
         });

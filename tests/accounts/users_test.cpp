@@ -33,6 +33,22 @@ TEST_F(WebUsers, TenantsComeInTheOrderOfTheirCreation) {
     EXPECT_EQ(tenant_names(), (std::vector<std::string>{"zoe", "alice"}));
 }
 
+// Sessions from before there were roles have none.
+TEST_F(WebUsers, OnlyAdministratorsAreSome) {
+    for (const auto& [user, role, is] :
+         std::vector<std::tuple<json, json, bool>>{{"root", nullptr, true},
+                                                   {"alice", nullptr, false},
+                                                   {"root", "admin", true},
+                                                   {"root", "tenant", false},
+                                                   {nullptr, "admin", false}}) {
+        Request request({});
+        const RequestScope scope(request);
+        if (!user.is_null()) session().set("user", user);
+        if (!role.is_null()) session().set("role", role);
+        EXPECT_EQ(is_admin(), is) << user << role;
+    }
+}
+
 TEST_F(WebUsers, ANewPasswordKeepsOnlyTheSessionThatSetIt) {
     Request request({});
     const RequestScope scope(request);

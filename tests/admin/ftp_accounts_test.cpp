@@ -4,6 +4,7 @@
 #include "admin/ftp.h"
 #include "admin/ftp_accounts.h"
 #include "core/db.h"
+#include "support/trouble.h"
 
 namespace zarn::admin {
 namespace {
@@ -32,6 +33,8 @@ TEST_F(Admin, RefusedAccountsLeaveNothingBehind) {
               "Invalid username. Use lowercase letters, digits, _ and - (start with a letter)."},
              {"vovirud", "", PASSWORD, "'vovirud' is reserved by the system and cannot be used."},
              {"x", "", "short", "Password must be at least 8 characters."},
+             {"x", "", "a good one\nroot:and root's",
+              "The password contains characters that aren't allowed."},
              {"x", "a/../../b", PASSWORD, "Invalid folder name."},
              {"x", "lost+found", PASSWORD, "Invalid folder name."},
              {"x", "datastore1", PASSWORD,
@@ -144,6 +147,12 @@ TEST_F(Admin, NoNumberIsGivenTwice) {
     add(alice, "next");
     EXPECT_GT(std::stoi(number("next")), std::stoi(first));
 
+    // A box on which nobody has noted any yet.
+    set_note(panel.storage, "highest-account", "");
+    panel.kill();
+    panel.start();
+    for (const double end = steady_now() + 10; steady_now() < end; ::usleep(10'000))
+        if (!note_on(panel.storage, "highest-account").empty()) break;
     const std::string second = number("next"), tool = "/usr/local/sbin/userdel";
     replace_file(tool, "#!/bin/sh\n/usr/sbin/userdel \"$@\"\nkill -9 $PPID\n", 0755);
     EXPECT_THROW(alice.post("/users/delete", {{"username", "next"}}), std::runtime_error);
@@ -247,6 +256,29 @@ TEST_F(Admin, OnlyTheOwnAccountsCanBeTouched) {
     EXPECT_TRUE(alice.get("/users/edit?username=laptop").has("Keep current folder: laptop"));
 }
 
+// An old page of the administrator's lists the account of somebody else.
+TEST_F(Admin, AnOldPageSparesTheNextAccountOfAName) {
+    add(alice, "nas");
+    const std::string page = admin.get("/").body, mark = "data-delete=\"nas\" data-shown=\"";
+    const size_t at_mark = std::min(page.find(mark), page.size() - mark.size()) + mark.size();
+    const std::string shown = page.substr(at_mark, page.find('"', at_mark) - at_mark);
+    alice.post("/users/delete", {{"username", "nas"}, {"purge", "1"}});
+    Client bob = panel.signed_in("bob");
+    add(bob, "nas");
+    const std::string next = run({"getent", "shadow", "nas"}).out;
+    for (const char* path : {"/users/reset", "/users/edit?username=nas", "/users/delete"})
+        EXPECT_GE(admin
+                      .post(path, {{"username", "nas"},
+                                   {"password", "for somebody else"},
+                                   {"purge", "1"},
+                                   {"shown", shown}})
+                      .status,
+                  403)
+            << path;
+    EXPECT_EQ(run({"getent", "shadow", "nas"}).out, next);
+    EXPECT_TRUE(exists(at("bob/nas")));
+}
+
 TEST_F(Admin, EditingMovesTheHomeAndNotTheFiles) {
     add(alice, "laptop");
     replace_file(at("alice/laptop/a"), "x");
@@ -274,8 +306,7 @@ TEST_F(Admin, EditingMovesTheHomeAndNotTheFiles) {
 TEST_F(Admin, OnAReadOnlyDiskEverythingStaysAndSaysWhy) {
     add(alice, "laptop");
     make_folders(at("alice/desk"));
-    run({"mount", "--bind", panel.storage, panel.storage});
-    run({"mount", "-o", "remount,ro,bind", panel.storage});
+    testing::make_read_only(panel.storage);
     const std::string moved =
         alice.said(alice.post("/users/edit?username=laptop", {{"folder_select", "desk"}}));
     EXPECT_TRUE(moved.starts_with("Failed to change folder: ")) << moved;
@@ -477,6 +508,7 @@ TEST_F(Admin, ARequestThatWaitedEndsWithItsSession) {
     add(alice, "nas");
     const std::string before = run({"getent", "shadow", "nas"}).out;
     Client thief = alice, owner = panel.signed_in("alice");
+    Client false_admin = admin, real_admin = panel.signed_in("admin");
     const std::vector<std::pair<std::string, Values>> requests = {
         {"/users/add", {{"username", "back-door"}, {"password", PASSWORD}}},
         {"/users/edit?username=nas", {{"password", "the thief's own"}}},
@@ -487,13 +519,18 @@ TEST_F(Admin, ARequestThatWaitedEndsWithItsSession) {
         std::vector<std::jthread> late;
         for (const auto& [path, form] : requests)
             late.emplace_back([=]() mutable { thief.post(path, form); });
+        late.emplace_back([=]() mutable {
+            false_admin.post("/tenants/delete", {{"username", "bob"}, {"purge", "1"}});
+        });
         ::usleep(500'000);
-        EXPECT_EQ(owner.said(owner.post("/settings", {{"form", "password"},
-                                                      {"current", Panel::password_of("alice")},
-                                                      {"new1", "A-better-one-7"},
-                                                      {"new2", "A-better-one-7"}})),
-                  "Password updated.");
+        for (auto& [client, name] : {std::pair{&owner, "alice"}, {&real_admin, "admin"}})
+            EXPECT_EQ(client->said(client->post("/settings", {{"form", "password"},
+                                                              {"current", Panel::password_of(name)},
+                                                              {"new1", "A-better-one-7"},
+                                                              {"new2", "A-better-one-7"}})),
+                      "Password updated.");
     }
+    EXPECT_TRUE(exists(at("bob")));
     EXPECT_EQ(run({"getent", "shadow", "nas"}).out, before);
     EXPECT_EQ(entry("back-door"), "");
 }

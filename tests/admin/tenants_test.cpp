@@ -17,6 +17,7 @@
 #include "storage/path_tokens.h"
 #include "support/mail_server.h"
 #include "support/panel.h"
+#include "support/trouble.h"
 
 namespace zarn::admin {
 namespace {
@@ -93,8 +94,7 @@ TEST_F(Tenants, StayAsTheyWereWhenAChangeCantBeSaved) {
     const Values language{{"form", "logging"}, {"logging_enable", "on"}};
     EXPECT_EQ(admin.post("/settings", language).status, 302);
     const std::string before = dump_json(panel.settings());
-    run({"mount", "--bind", panel.data, panel.data});
-    run({"mount", "-o", "remount,ro,bind", panel.data});
+    testing::make_read_only(panel.data);
     const std::string password = Panel::password_of("acme");
     for (const auto& [path, form] : std::vector<std::pair<const char*, Values>>{
              {"/settings", {{"form", "email"}, {"email", "new@b.example"}}},
@@ -109,8 +109,10 @@ TEST_F(Tenants, StayAsTheyWereWhenAChangeCantBeSaved) {
              {"/tenants/edit/acme", {{"email", "new@b.example"}, {"quota_gb", "7"}}},
              {"/tenants/add",
               {{"username", "eve"}, {"password", "Long-enough-1"}, {"email", "e@b.example"}}},
-             {"/tenants/delete", {{"username", "acme"}, {"purge", "0"}}}})
+             {"/tenants/delete", {{"username", "acme"}, {"purge", "0"}}},
+             {"/tenants/reset", {{"username", "acme"}}}})
         EXPECT_EQ(admin.post(path, form).status, 500) << path;
+    EXPECT_EQ(mail.received().size(), 1u) << "a password was sent that isn't in force";
     run({"umount", "-l", panel.data});
     EXPECT_EQ(admin.post("/settings", language).status, 302);  // saves all that the panel believes
     EXPECT_EQ(dump_json(panel.settings()), before);
@@ -134,8 +136,8 @@ TEST_F(Tenants, AreMadeWhereAPowerCutLeftAnEmptyFolder) {
     remove_tree(at("nas"));
     EXPECT_EQ(add("nas"),
               "'nas' collides with an existing folder or account in /storage. Pick another name.");
-    run({"userdel", "nas"});
-    remove_file(USERLIST_FILE);
+    admin.post("/users/delete", {{"username", "nas"}});
+    EXPECT_EQ(add("nas"), "Tenant 'nas' created. A welcome email was sent.");
 }
 
 TEST_F(Tenants, StoreNothingBesideAMissingDisk) {
@@ -225,9 +227,9 @@ TEST_F(Tenants, ArePeopleOfTodayWithTheSettingsOfYesterday) {
     add("kept");
     erase("kept", "0");
     erase("acme", "1");
-    ::sleep(1);  // the records tell by whole seconds who is newer
     add("acme");
     add("eve");
+    admin.post("/tenants/edit/eve", {{"email", "eve@b.example"}, {"quota_gb", "3"}});
     Client next = panel.signed_in("acme");
     replace_file(at("acme/secret"), "the next one's");
     const Values words{{"pass", "twelve letters"}, {"pass2", "twelve letters"}};
@@ -241,6 +243,8 @@ TEST_F(Tenants, ArePeopleOfTodayWithTheSettingsOfYesterday) {
     EXPECT_THROW(panel.signed_in("acme"), std::runtime_error);
     EXPECT_EQ(former.get("/download/secret").location().substr(0, 6), "/login");
     EXPECT_EQ((*Db(panel.data + "/app.db").one("SELECT COUNT(*) FROM jobs"))[0].integer(), 0);
+    EXPECT_EQ(member(record("acme"), "quota_gb"), 10);
+    EXPECT_EQ(member(record("eve"), "quota_gb"), 3);
     EXPECT_TRUE(record("kept").is_null()) << "it is the administrators' own folder";
     const size_t mails = mail.wait_for(0).size();
     for (const char* name : {"acme", "eve"}) {
@@ -260,6 +264,88 @@ TEST_F(Tenants, ArePeopleOfTodayWithTheSettingsOfYesterday) {
     EXPECT_EQ(next.get("/download/secret").body, "the next one's");
     EXPECT_EQ(next.said(next.post("/vault/unlock", words)), "");
     EXPECT_TRUE(next.get("/vault").has("/vault/lock"));
+}
+
+// His home comes from an older copy, and a copy of today's lies beside it.
+TEST_F(Tenants, StayWhereTheirDiskIsTheOlderOne) {
+    add("acme");
+    run({"cp", "-a", at("acme"), at("former")});
+    erase("acme", "1");
+    add("acme");
+    const json today = record("acme");
+    run({"mv", at("acme"), at("twin")});
+    run({"mv", at("former"), at("acme")});
+    for (const char* name : {"acme", "twin"})
+        ASSERT_FALSE(note_on(at(name), "tenant").empty()) << name;
+    panel.kill();
+    panel.start();
+    EXPECT_EQ(record("acme"), today);
+    EXPECT_TRUE(record("twin").is_null());
+}
+
+// The power can go before a deleted tenant's home is marked as nobody's, and its disk can be away.
+// Homes and whole disks come here from elsewhere, with their marks.
+TEST_F(Tenants, KeepTheirSignInWhateverStandsOnAHomeFromElsewhere) {
+    add("gone");
+    add("acme");
+    replace_file(at("gone/backup"), "x");
+    Db(panel.data + "/app.db").script("INSERT INTO jobs(id, owner) VALUES('backup', 'acme')");
+    run({"cp", "-a", at("gone"), at("aside")});
+    erase("gone", "0");
+    run({"rm", "-r", at("gone")});
+    run({"mv", at("aside"), at("gone")});
+    panel.kill();
+
+    const Panel other{{{"smtp", mail.settings()}}};
+    Client its_admin = other.signed_in("admin");
+    ::sleep(1);  // this one is newer
+    for (const char* name : {"acme", "guest"})
+        its_admin.post(
+            "/tenants/add",
+            {{"username", name}, {"password", Panel::password_of(name)}, {"email", "x@b.example"}});
+    run({"rm", "-r", at("acme")});
+    for (const char* name : {"acme", "guest"})
+        run({"cp", "-a", join_path(other.storage, name), at(name)});
+    for (int starts = 0; starts < 2; starts++) {
+        panel.start();
+        EXPECT_NO_THROW(panel.signed_in("acme"));
+        EXPECT_EQ((*Db(panel.data + "/app.db").one("SELECT COUNT(*) FROM jobs"))[0].integer(), 1);
+        EXPECT_TRUE(record("gone").is_null());
+        EXPECT_FALSE(record("guest").is_null()) << "nobody else can be called that";
+        panel.kill();
+    }
+}
+
+// In another tab the one before him may still be listed, or his address for mails.
+TEST_F(Tenants, AreSparedByPagesThatShowTheFormerOneOfTheirName) {
+    const auto shown_on = [&](const char* page) {
+        const std::string text = admin.get(page).body,
+                          mark = page == std::string("/tenants")
+                                     ? "data-delete=\"acme\" data-shown=\""
+                                     : "name=\"shown\" value=\"";
+        const size_t at = text.find(mark);
+        return at == text.npos ? ""
+                               : text.substr(at + mark.size(),
+                                             text.find('"', at + mark.size()) - at - mark.size());
+    };
+    add("acme");
+    const std::string listed = shown_on("/tenants"), edited = shown_on("/tenants/edit/acme");
+    erase("acme", "1");
+    add("acme");
+    const json next = record("acme");
+    const auto erase_on = [&](const std::string& shown) {
+        return admin.said(admin.post("/tenants/delete",
+                                     {{"username", "acme"}, {"purge", "1"}, {"shown", shown}}));
+    };
+    EXPECT_EQ(erase_on(listed), "Unknown tenant.");
+    EXPECT_EQ(admin.said(admin.post(
+                  "/tenants/edit/acme",
+                  {{"email", "former@b.example"}, {"quota_gb", "1"}, {"shown", edited}})),
+              "Invalid request.");
+    EXPECT_EQ(record("acme"), next);
+    EXPECT_TRUE(exists(at("acme")));
+    EXPECT_EQ(erase_on(shown_on("/tenants")),
+              "Tenant 'acme' deleted with all data (0 FTP account(s) and its folder removed).");
 }
 
 TEST_F(Tenants, AReturningNameOpensNothingOfTheFormerOne) {
@@ -414,6 +500,7 @@ TEST_F(Tenants, MakeNothingNewDuringTheirDeletion) {
                  0755);
     std::thread late([&] {
         EXPECT_TRUE(appears(mark));
+        EXPECT_THROW(panel.signed_in("acme"), std::runtime_error);
         EXPECT_NE(tenant.post("/users/add", account("late")).location(), "/");
     });
     EXPECT_EQ(erase("acme", "1"),
@@ -445,6 +532,20 @@ TEST_F(Tenants, AreNotLockedOutByADeletionThatWasCutShort) {
     admin.post("/ftp/enable", {{"username", "acme"}});
     EXPECT_TRUE(page().has("✓ Active"));
     erase("acme", "1");
+}
+
+TEST_F(Tenants, AreNoAdministrators) {
+    const json before = record("admin");
+    for (const auto& [path, text] : {std::pair{"/tenants/delete", "Unknown tenant."},
+                                     {"/tenants/edit/admin", "Invalid request."},
+                                     {"/tenants/reset", "Invalid request."},
+                                     {"/tenants/sendlink", "Unknown user."}})
+        EXPECT_EQ(admin.said(admin.post(path, {{"username", "admin"},
+                                               {"email", "a@b.example"},
+                                               {"quota_gb", "1"},
+                                               {"purge", "1"}})),
+                  text);
+    EXPECT_EQ(record("admin"), before);
 }
 
 TEST_F(Tenants, GetANewPasswordOnlyWhenItReachesThem) {

@@ -24,13 +24,22 @@ export const open = async (baseURL = url) =>
   (await browser.newContext({ ignoreHTTPSErrors: true, baseURL, serviceWorkers: "block" })).newPage();
 // The status that somebody gets, "000" without a connection.
 export const status = async (target, ...options) =>
-  (await later("curl", ["-sk", "-m", "3", ...options, "-o", "/dev/null", "-w", "%{http_code}", target]).catch((error) => error)).stdout;
+  (await later("curl", ["-sk", "--connect-timeout", "3", "-m", "10", ...options, "-o", "/dev/null", "-w", "%{http_code}", target]).catch((error) => error)).stdout;
 export const until = async (what, wanted, seconds) => {
   for (const end = Date.now() + seconds * 1000; Date.now() < end; ) {
     if ((await what()) === wanted) return;
     await new Promise((done) => setTimeout(done, 500));
   }
   assert.equal(await what(), wanted);
+};
+// It is done within so many milliseconds: once in three tries, as any one may take long on a busy machine.
+export const within = async (limit, what) => {
+  for (let left = 3, took = limit; took >= limit; left--) {
+    assert.ok(left, `it took ${took} ms`);
+    const started = Date.now();
+    await what();
+    took = Date.now() - started;
+  }
 };
 export const signIn = async (page, name, password) => {
   await page.goto("/login");

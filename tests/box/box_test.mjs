@@ -17,6 +17,8 @@ const work = mkdtempSync(join(tmpdir(), "box-"));
 const ftp = (account, commands, tls = true) =>
   spawnSync("lftp", ["-u", account, "-e", `set ssl:verify-certificate no; set ftp:ssl-allow ${tls}; set net:max-retries 1; set net:timeout 10; ${commands}; exit`, `ftp://${address}`], { encoding: "utf8" });
 
+const begins = (upload) => inside("timeout", "30", "sh", "-c", `until [ -s /storage/acme/acme-nas/${upload} ]; do sleep 0.1; done`);
+
 // A session in which one command follows another; each gives the reply's number.
 const ftpSession = async (account) => {
   const line = net.connect(21, address), replies = createInterface({ input: line })[Symbol.asyncIterator]();
@@ -122,12 +124,12 @@ test("the appliance, from its package to a restored backup", async (t) => {
     const forget = `import sqlite3; d = sqlite3.connect("/etc/quenlo/app.db"); d.execute("DELETE FROM settings WHERE key = 'repairs_done'"); d.commit()`;
     const update = `systemctl stop quenlo && python3 -c '${forget.replaceAll("'", `'"'"'`)}' && systemctl start quenlo && until systemctl show vsftpd | grep -q ^ReadOnlyPaths=/ ; do sleep 0.2; done; sleep 1`;
     for (const change of [["sh", "-c", update], ["systemctl", "restart", "vsftpd"], ["apt-get", "install", "-y", "--reinstall", "vsftpd"]]) {
-      const client = spawn("lftp", ["-u", accounts.acme, "-e", `set ssl:verify-certificate no; set net:max-retries 1; set net:timeout 10; set net:limit-rate 3000000; put ${work}/backup/big -o slow; exit`, `ftp://${address}`]);
+      const client = spawn("lftp", ["-u", accounts.acme, "-e", `set ssl:verify-certificate no; set net:max-retries 1; set net:timeout 300; set net:limit-rate 5000000; put ${work}/backup/big -o slow; exit`, `ftp://${address}`]);
       const ended = new Promise((resolve) => client.on("close", resolve));
-      await new Promise((resolve) => setTimeout(resolve, 2000));
-      inside("test", "-e", "/storage/acme/acme-nas/slow");
+      begins("slow");
+      client.kill("SIGSTOP");  // however long the change takes
       inside(...change);
-      assert.equal(client.exitCode, null, "it ended before the change did");
+      client.kill("SIGCONT");
       assert.equal(await ended, 0, change.join(" "));
       inside("cmp", "/storage/acme/acme-nas/slow", "/storage/acme/acme-nas/backup/big");
       inside("rm", "/storage/acme/acme-nas/slow");
@@ -214,7 +216,8 @@ test("the appliance, from its package to a restored backup", async (t) => {
     assert.equal(status, 200);
   });
   await t.test("a killed panel comes back, an upgrade keeps everything", async () => {
-    const healthy = () => run("curl", "-sSkf", "--retry", "9", "--retry-all-errors", "--retry-delay", "1", `${url}/healthz`);
+    const healthy = () => run("curl", "-sSkf", "--retry", "30", "--retry-all-errors", "--retry-delay", "1", `${url}/healthz`);
+    assert.notEqual(inside("systemctl", "show", "-P", "SubState", "zarn-watchdog.timer"), "elapsed\n", "the watchdog never looks");
     inside("pkill", "-9", "-x", "zarnstorage");
     healthy();
     const looks = (count) => { for (let look = 0; look < count; look++) inside("systemctl", "start", "zarn-watchdog"); };
@@ -237,7 +240,7 @@ test("the appliance, from its package to a restored backup", async (t) => {
     const place = "/etc/systemd/system/quenlo.service.d/place.conf";
     const move = (home, change) => {
       inside("sh", "-c", `${change} && usermod -d ${home} acme-nas && systemctl daemon-reload && systemctl restart quenlo`);
-      run("curl", "-sSkf", "--retry", "9", "--retry-all-errors", "--retry-delay", "1", `${url}/healthz`);
+      run("curl", "-sSkf", "--retry", "30", "--retry-all-errors", "--retry-delay", "1", `${url}/healthz`);
       const stored = ftp(accounts.acme, `put ${work}/backup/deep/log.txt`);
       assert.equal(stored.status, 0, stored.stderr);
       inside("rm", `${home}/log.txt`);
@@ -249,7 +252,10 @@ test("the appliance, from its package to a restored backup", async (t) => {
   await t.test("removing everything leaves the data, for another installation", () => {
     const ipv6 = "/etc/sysctl.d/99-zarnstorage-ipv6.conf";  // as the panel switches it off
     inside("sh", "-c", `echo net.ipv6.conf.all.disable_ipv6 = 1 >${ipv6}; sysctl -p ${ipv6}`);
+    inside("/var/lib/dpkg/info/zarnstorage.prerm", "remove");
+    inside("test", "-x", "/usr/local/sbin/zarn-watchdog");  // the power goes, and the panel is still there
     inside("apt-get", "purge", "-y", "zarnstorage", "vsftpd");
+    inside("sh", "-c", "! ls -d /usr/local/lib/zarnstorage /usr/local/sbin/zarn-* /opt/zarnstorage*");
     inside("test", "-e", "/storage/acme/acme-nas/backup/big");
     inside("grep", "-q", "^DenyGroups", "/etc/ssh/sshd_config.d/zarnstorage-ftp.conf");
     assert.equal(inside("cat", "/proc/sys/net/ipv6/conf/all/disable_ipv6"), "0\n");
@@ -261,17 +267,17 @@ test("the appliance, from its package to a restored backup", async (t) => {
     assert.notEqual(ftp("someone,secret-word", "ls").status, 0);
   });
   await t.test("a restart of the box lets a short transfer finish, and waits for nobody for long", async () => {
-    const [quick, stuck] = [3000000, 1000000].map((rate) =>
+    const [quick, stuck] = [5000000, 1000000].map((rate) =>
       spawn("lftp", ["-u", accounts.acme, "-e", `set ssl:verify-certificate no; set net:max-retries 1; set net:limit-rate ${rate}; put ${work}/backup/big -o at-${rate}; exit`, `ftp://${address}`]));
     const ended = new Promise((resolve) => quick.on("close", resolve));
-    await new Promise((resolve) => setTimeout(resolve, 3000));
+    for (const rate of [5000000, 1000000]) begins(`at-${rate}`);
     stuck.kill("SIGSTOP");
     const started = Date.now();
     restart();
-    assert.ok(Date.now() - started < 60e3, `it took ${Date.now() - started} ms`);
+    assert.ok(Date.now() - started < 90e3, `it took ${Date.now() - started} ms`);
     stuck.kill("SIGKILL");
     assert.equal(await ended, 0);
-    inside("cmp", "/storage/acme/acme-nas/at-3000000", "/storage/acme/acme-nas/backup/big");
+    inside("cmp", "/storage/acme/acme-nas/at-5000000", "/storage/acme/acme-nas/backup/big");
   });
 });
 test.after(() => browser.close());

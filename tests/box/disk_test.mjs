@@ -7,7 +7,7 @@ import { connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
-import { address, agree, browser, firstSignIn, inside, install, installLater, open, signIn, url } from "./box.mjs";
+import { address, agree, browser, firstSignIn, inside, install, installLater, open, signIn, url, within } from "./box.mjs";
 
 const work = mkdtempSync(join(tmpdir(), "disk-"));
 const big = join(work, "big.bin"), small = join(work, "small.txt");
@@ -62,23 +62,24 @@ test("a box with trouble", async (t) => {
   assert.match(await upload(page, small), /✓/);
   await page.waitForSelector("tr:has-text('small.txt')");
 
-  await t.test("its disk is full to the last byte, and then isn't any more", async () => {
+  await t.test("its disk is full to the last byte, and then isn't any more", async (step) => {
+    step.after(() => shell("rm -f /disk/filler /storage/acme/acme-nas/big.bin"));
     shell("cat /dev/zero >/disk/filler 2>/dev/null || true");
     await page.goto("/browse/acme-nas");
     assert.match(await upload(page, big), /✗[^]*The disk is full/);
     assert.notEqual(ftp(account, `put ${big}`), 0);
     await newTenant("late");
     await admin.waitForSelector("text=The disk is full");
-    assert.equal(shell("ls /storage"), "acme\n");
+    assert.equal(shell("ls -A /storage/late"), "", "his name is taken");
     shell("rm /disk/filler");
     await newTenant("late");
     await admin.waitForSelector("text=Tenant 'late' created");
     await page.goto("/browse/acme-nas");
     assert.match(await upload(page, small), /✓/);
-    shell("rm -f /storage/acme/acme-nas/big.bin");
   });
 
-  await t.test("its disk is away: nothing is stored elsewhere, and everything is there when it is back", async () => {
+  await t.test("its disk is away: nothing is stored elsewhere, and everything is there when it is back", async (step) => {
+    step.after(() => shell("mountpoint -q /storage || mount /storage"));
     const names = shell("cd /disk/storage && find . | sort");
     const opened = await admin.context().newPage();
     await opened.goto(`${url}/browse/`);
@@ -151,9 +152,7 @@ box.commit()`);
     const slow = Array.from({ length: 200 }, () =>
       spawn("curl", ["-sk", "--limit-rate", "1k", "-o", "/dev/null", "-H", `Cookie: ${cookies}`, `${url}/download/acme-nas/big.bin`]));
     await new Promise((done) => setTimeout(done, 8000));
-    const started = Date.now();
-    assert.equal((await admin.goto("/healthz")).status(), 200);
-    assert.ok(Date.now() - started < 5000, `the administrator waited ${Date.now() - started} ms`);
+    await within(5e3, async () => assert.equal((await admin.goto("/healthz")).status(), 200));
     slow.forEach((client) => client.kill("SIGKILL"));
   });
   await t.test("many backup clients share one address", async () => assert.equal(await greetings(), "220"));

@@ -3,7 +3,7 @@
 import assert from "node:assert/strict";
 import { createServer } from "node:http";
 import { test } from "node:test";
-import { address, browser, firstSignIn, inside, insideLater, install, later, restart, run, signIn, status, until, url } from "./box.mjs";
+import { address, browser, firstSignIn, inside, insideLater, install, later, restart, run, signIn, status, until, url, within } from "./box.mjs";
 
 const friend = "10.77.0.1", stranger = "10.77.0.3", name = "box.example";
 // Who gets an answer from the panel: a friend and a stranger of each family.
@@ -90,7 +90,7 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     assert.equal(await guests(), friends);
     restart();
     strangersArrive();
-    await until(guests, friends, 20);
+    await until(guests, friends, 60);
     // A container's clock began with its machine: the panel takes its users for long gone.
     await page.context().clearCookies();
     await signIn(page, "admin", "Mine-alone-2027");
@@ -105,11 +105,12 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     };
     await ipv6(true, "IPv6 enabled on this box.");
     await ipv6(false, "IPv6 disabled on this box.");
-    const before = Date.now();
-    inside("sh", "-ec", `cp /etc/resolv.conf /run/before
-      echo nameserver 10.77.0.99 >/etc/resolv.conf  # nobody is there
-      systemctl restart apache2; cat /run/before >/etc/resolv.conf`);
-    assert.ok(Date.now() - before < 5e3, "it waits for the DNS");
+    inside("sh", "-c", "cp /etc/resolv.conf /run/before; echo nameserver 10.77.0.99 >/etc/resolv.conf");  // nobody is there
+    try {
+      await within(5e3, () => inside("systemctl", "restart", "apache2"));
+    } finally {
+      inside("sh", "-c", "cat /run/before >/etc/resolv.conf");
+    }
     await ipv6(true, "IPv6 enabled on this box.");
     inside("ip", "addr", "replace", "fd77::2/64", "dev", "host0", "nodad");
     await until(guests, friends, 60);

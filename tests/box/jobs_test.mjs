@@ -12,6 +12,7 @@ const start = async (page, name, script, { python = false, output = null, net = 
   await page.fill("[name=name]", name);
   await page.fill("[name=script_text]", script);
   await page.selectOption("[name=interp]", python ? "python3" : "sh");
+  await page.fill("[name=sched_time]", new Date(Date.now() + 12 * 3600e3).toISOString().slice(11, 16));  // not now
   if (output) await page.selectOption("[name=output]", { label: output });
   if (net) await page.check("[name=allow_net]");
   await page.click("text=Save job");
@@ -94,11 +95,12 @@ for name in '${libraries.join(" ")}'.split()[::2]: print(name, version(name), en
       cut -d: -f1 /etc/passwd
       grep -rlsw 'rival\\|rival-nas' /boot /etc /lib/systemd /media /mnt /opt /srv /usr/local /var
       kill -9 -1 2>/dev/null
-      echo alone`);
+      ipcmk -M 4096 >/dev/null && echo alone`);
     const { status, out } = await result(acme);
     assert.equal(status, "Success");
     assert.match(out, /^\s*root\nvovirud2\nalone\n$/);
     assert.ok(sleeping(4000), "it was ended from outside");
+    assert.doesNotMatch(inside("ipcs", "-m"), /0x/, "what it left in memory would stay there");
   });
   await t.test("with network access it reaches others, and not the host from within", async () => {
     const friend = createServer((request, reply) => reply.end()).listen(9000).unref();
@@ -135,7 +137,7 @@ for place in "${places.join(" ")}".split():
     const friends = ports.map((port) => createTcpServer((client) => {
       reached.add(port);
       client.on("error", () => {}).end();
-    }).listen(port));
+    }).listen(port).unref());
     await start(acme, "clients", `import ctypes, paramiko, psycopg2, pymysql, requests, socket
 def curl(url, URL=10002):
     library = ctypes.CDLL('libcurl.so.4')

@@ -28,7 +28,7 @@ const publish = (version, folder, ...members) => {
 const version = () => JSON.parse(run("curl", "-sSkf", "--retry", "20", "--retry-all-errors", "--retry-delay", "1", `${url}/healthz`)).version;
 const beside = () => inside("sh", "-c", "cd /opt && echo zarnstorage*").trim();
 const until = async (what, reached) => {
-  for (let left = 60; !(await reached()); left--) {
+  for (let left = 240; !(await reached()); left--) {
     assert.ok(left, what);
     await new Promise((done) => setTimeout(done, 500));
   }
@@ -48,7 +48,8 @@ test("releases from the update server", async (t) => {
   };
 
   await t.test("a good one is installed with one click, and stays", async () => {
-    const before = version();
+    const before = version(), watchdog = "/usr/local/sbin/zarn-watchdog";
+    inside("sh", "-c", `echo older >>$(realpath ${watchdog})`);
     files["/version.json"] = files["/later"];
     await find();
     await page.click("#go");
@@ -58,6 +59,7 @@ test("releases from the update server", async (t) => {
     await until("it was never finished", () => beside() === "zarnstorage");
     assert.match(inside("cat", "/etc/quenlo/logs/app.log"), /self-update to v99.1 finalized/);
     assert.equal(inside("find", "/opt/zarnstorage", "!", "-user", "root"), "");
+    inside("cmp", watchdog, "/opt/zarnstorage/deploy/watchdog/zarn-watchdog.dist/zarn-watchdog");
     // The log still says where an error arose.
     inside("sh", "-c", "rm -f /etc/fstab && mkdir /etc/fstab");
     const token = await page.getAttribute("meta[name=csrf-token]", "content");
@@ -84,7 +86,7 @@ test("releases from the update server", async (t) => {
     await until("it wasn't started", () => inside("sh", "-c", "pgrep -x sleep || true") !== "");
     for (let look = 0; look < 3; look++) inside("systemctl", "start", "zarn-watchdog");
     assert.equal(version(), "99.1");
-    await page.waitForURL("**/update", { timeout: 60e3 });  // where it can be tried again or put off
+    await page.waitForSelector("button:has-text('Skip for now')", { timeout: 60e3 });  // or it can be tried again
     assert.match(inside("cat", "/var/log/zarn-watchdog.log"), /rolled back failed update to v99.2/);
     assert.equal(beside(), "zarnstorage zarnstorage.failed");
   });

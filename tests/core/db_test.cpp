@@ -48,8 +48,8 @@ TEST_F(Database, IsMadeWholeAndPrivate) {
         return join(names, " ");
     };
     EXPECT_EQ(names("table"),
-              "cast_tokens job_runs jobs login_log pw_creds pw_devices pw_vaults settings"
-              " upload_link_files upload_links users");
+              "cast_tokens folder_moves job_runs jobs login_log pw_creds pw_devices pw_vaults"
+              " settings upload_link_files upload_links users");
     EXPECT_EQ(names("index"),
               "idx_job_runs idx_pw_creds_owner idx_pw_devices_user idx_upload_link_files_link"
               " idx_upload_links_emitter");

@@ -216,11 +216,16 @@ TEST_F(SettingsStore, ThreadsLoseNoChange) {
         threads.emplace_back([thread] {
             const std::string own = "thread" + std::to_string(thread);
             for (int i = 1; i <= CHANGES; i++) {
-                CONFIG.update([&](json_object& all) {
+                const auto change = [&](json_object& all) {
                     all["shared"] = int_of(member(all, "shared")) + 1;
                     all[own] = i;
-                });
-                save_config();
+                };
+                if (thread % 2) {
+                    CONFIG.update_and_save(change);
+                } else {
+                    CONFIG.update(change);
+                    save_config();
+                }
                 EXPECT_EQ(stored(own), i);
                 auto all = CONFIG.snapshot();
                 int64_t sum = 0;

@@ -10,6 +10,7 @@
 #include "platform/text.h"
 #include "storage/path_tokens.h"
 #include "support/panel.h"
+#include "support/trouble.h"
 
 namespace zarn::files {
 namespace {
@@ -85,6 +86,9 @@ TEST_F(Links, OpenOneFileToAnybodyAndNothingElse) {
     };
     EXPECT_EQ(earlier("/alice/docs/ș.txt"), 200);
     EXPECT_EQ(earlier("/carol/file"), 404) << "she came later";
+    testing::set_clock_ahead(365 * 86400);
+    EXPECT_EQ(earlier("/alice/docs/ș.txt"), 410) << "it would live for more than a year";
+    testing::set_clock_ahead(0);
 
     // A disk that was mounted by hand is gone with the whole home.
     const std::string home = panel.storage + "/alice", away = panel.storage + "/away";
@@ -107,6 +111,11 @@ TEST_F(Links, OpenOneFileToAnybodyAndNothingElse) {
         EXPECT_EQ(panel.client().get(path).status, 404) << other;
         remove_file(real);
     }
+
+    replace_file(real, "kept");
+    EXPECT_EQ(panel.client().get(path).status, 200);
+    panel.signed_in("admin").post("/tenants/delete", {{"username", "alice"}, {"purge", "0"}});
+    EXPECT_EQ(panel.client().get(path).status, 404) << "she has no say there any more";
 }
 
 TEST_F(Links, AreRefusedForWhatIsNoFileOfTheUser) {

@@ -87,6 +87,9 @@ TEST_F(Folders, MoveWithOwnersAndJobsFollowing) {
     for (const Row& row : d.all("SELECT output, script FROM jobs ORDER BY id"))
         places += row["output"].text() + "|" + row["script"].text() + " ";
     EXPECT_EQ(places, "laptop/b/deep|a/file ab|laptop/b/file alice/laptop/b| | ");
+    EXPECT_EQ(move(admin, "alice/ab", "bob"), "Folder 'ab' moved.");
+    EXPECT_EQ((*d.one("SELECT output FROM jobs WHERE id = '2'"))[0].text(), "ab")
+        << "alice's jobs reach nobody else's folders";
 }
 
 TEST_F(Folders, MoveToAnotherDiskAsTheyAre) {
@@ -132,6 +135,50 @@ TEST_F(Folders, LeaveNoHalfCopyAfterAPowerCut) {
     for (const double end = steady_now() + 30; left() && steady_now() < end;) ::usleep(10'000);
     EXPECT_EQ(left(), 0u);
     EXPECT_EQ(list_folder(at("alice/many")).size(), 20'000u);
+    run({"umount", at("datastore1")});
+}
+
+// The power goes when a folder has just come to its new place, and its owner and the jobs that use it
+// are still the old ones.
+TEST_F(Folders, AreFollowedAfterAPowerCut) {
+    DB_FILE = panel.data + "/app.db";
+    make_folders(at("datastore1"));
+    ASSERT_TRUE(run({"mount", "-t", "tmpfs", "disk", at("datastore1")}).ok());
+    add(admin, "laptop", "alice/laptop");
+    add(admin, "nas", "datastore1/nas");
+    for (const std::string name : {"one", "selected"}) {
+        const std::string source = "alice/laptop/" + name, target = "datastore1/nas/" + name;
+        make_folders(at(source));
+        for (int i = 0; i < 20'000; i++)
+            open_file(at(source + "/") + std::to_string(i), O_CREAT | O_WRONLY);
+        run({"chown", "-R", "laptop", at(source)});
+        db([&](Db& d) {
+            d.run("INSERT INTO jobs(id, owner, name, kind, output) VALUES(?, 'admin', '', '', ?)",
+                  name, source);
+        });
+        std::thread moving([&, client = admin]() mutable {
+            try {
+                name == "one" ? move(client, source, "datastore1/nas")
+                              : move_all(client, {source}, "datastore1/nas");
+            } catch (const std::exception&) {
+                // The panel is killed meanwhile.
+            }
+        });
+        while (!exists(at(target))) ::usleep(100);
+        panel.kill();
+        moving.join();
+        const auto is_handed_over = [&] { return owner(at(target)).starts_with("nas:"); };
+        ASSERT_FALSE(is_handed_over()) << "the cut came too late";
+        panel.start();
+        for (const double end = steady_now() + 20; !is_handed_over() && steady_now() < end;)
+            ::usleep(10'000);
+        EXPECT_TRUE(is_handed_over());
+        EXPECT_TRUE(owner(at(target) + "/1").starts_with("nas:"));
+        EXPECT_EQ(db([&](Db& d) {
+                      return (*d.one("SELECT output FROM jobs WHERE id = ?", name))[0].text();
+                  }),
+                  target);
+    }
     run({"umount", at("datastore1")});
 }
 

@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
+
 #include "core/constants.h"
 #include "platform/files.h"
 #include "platform/folder.h"
@@ -25,6 +27,7 @@ using testing::Reply;
 constexpr const char* PUBLIC = "93.184.216.34";
 
 std::atomic<int> slow_ones = 0;  // being sent
+std::atomic<bool> hurry = false;
 
 void serve(Connection& client) {
     const std::string path = split_words(client.line()).at(1);
@@ -48,8 +51,9 @@ void serve(Connection& client) {
         slow_ones++;
         answer("200 OK", "");
         try {
-            while (client.write("."), true)
+            while (client.write("."), !hurry)
                 std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            slow_ones--;
         } catch (...) {
             slow_ones--;
             throw;
@@ -165,6 +169,23 @@ TEST_F(UrlFetch, AreFewAndEndWithTheirBrowsers) {
     for (const auto& browser : browsers) browser->hang_up();
     EXPECT_TRUE(comes_true([] { return slow_ones == 0; }));
     EXPECT_EQ(name(base + "/one-more.png"), "one-more.png");
+    EXPECT_EQ(list_folder(panel.storage + "/alice").size(), 1u);
+}
+
+TEST_F(UrlFetch, EndsWithItsSession) {
+    Client owner = panel.signed_in("alice");
+    auto slow = std::async(std::launch::async, [&] {
+        return alice.post("/upload_url", {{"url", base + "/slow"}}).status;
+    });
+    EXPECT_TRUE(comes_true([] { return slow_ones == 1; }));
+    EXPECT_EQ(owner.said(owner.post("/settings", {{"form", "password"},
+                                                  {"current", Panel::password_of("alice")},
+                                                  {"new1", "a better password"},
+                                                  {"new2", "a better password"}})),
+              "Password updated.");
+    hurry = true;
+    EXPECT_EQ(slow.get(), 401);
+    hurry = false;
     EXPECT_EQ(list_folder(panel.storage + "/alice").size(), 1u);
 }
 

@@ -135,10 +135,12 @@ TEST_F(Disks, ADriveThatTheHostExpectsIsMountedAgainAndNeverErased) {
         return sh("blkid -s " + tag + " -o value " + partition);
     };
     sh("umount /storage/datastore1 && chattr -i /storage/datastore1");
+    // Programs beside this one have a "datastore1" of their own.
+    sh("e2label " + partition + " " + base_name(drives_[0]));
     make_folders("/srv/storage");
     for (const std::string place : {"/storage", "/srv/storage"})
         for (const std::string& name :
-             std::vector<std::string>{"UUID=" + value("UUID"), "LABEL=\"datastore1\"",
+             std::vector<std::string>{"UUID=" + value("UUID"), "LABEL=\"" + value("LABEL") + "\"",
                                       "PARTUUID=" + value("PARTUUID"), partition}) {
             SCOPED_TRACE(name);
             replace_file(FSTAB, format("%s%s %s ext4 defaults 0 0\n", TABLE, name, place));

@@ -66,6 +66,8 @@ struct Casting : ::testing::Test {
 };
 
 TEST_F(Casting, MintsAddressesThatOneTvMayFetch) {
+    replace_file(panel.storage + "/others.srt", "of others");
+    ASSERT_EQ(symlink((panel.storage + "/others.srt").c_str(), path("Film.de.srt").c_str()), 0);
     const Reply mint = minted("Film.mkv");
     const std::string film = address(mint);
     const json answer = mint.as_json();
@@ -120,6 +122,7 @@ TEST(CastRecords, KeepTheirPlaceWhenTheClockIsSet) {
         EXPECT_NEAR(cast_resume_pos("alice", "film"), 100, 10) << ahead;
         EXPECT_TRUE(cast_record("alice")->is_live()) << ahead;
     }
+    EXPECT_EQ(cast_resume_pos("alice", "another"), 0);
     // Nor is it lost on a box whose clock begins in the past after a power cut.
     testing::set_clock_ahead(-86400);
     load_cast_records();

@@ -8,6 +8,7 @@
 #include "media/tokens.h"
 #include "platform/crypto.h"
 #include "platform/files.h"
+#include "storage/path_tokens.h"
 #include "support/panel.h"
 #include "support/trouble.h"
 
@@ -123,6 +124,15 @@ TEST(Media, IsServedToItsOwnUserAlone) {
     const Reply text = alice.get(url("/subtitle/", "sub.srt"));
     EXPECT_EQ(text.headers.get("Content-Type"), "text/vtt; charset=utf-8");
     EXPECT_EQ(text.body, "WEBVTT\n\n0123456789");
+
+    // While the disk is away nobody is told that his film was deleted.
+    const std::string home = panel.storage + "/alice", film = url("/media/", "film.MKV");
+    const Values cast{{"subpath", storage::path_token("film.MKV")}};
+    EXPECT_EQ(alice.get("/play/film.MKV").status, 200);
+    ASSERT_EQ(rename(home.c_str(), (panel.data + "/away").c_str()), 0);
+    for (const std::string& path : {film, std::string("/play/film.MKV")})
+        EXPECT_EQ(alice.get(path).status, 503) << path;
+    EXPECT_EQ(alice.post("/cast/mint", cast).status, 503);
 }
 
 }  // namespace

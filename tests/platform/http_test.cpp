@@ -9,6 +9,7 @@
 #include "platform/errors.h"
 #include "platform/text.h"
 #include "support/panel.h"
+#include "support/trouble.h"
 
 namespace zarn {
 namespace {
@@ -241,6 +242,11 @@ TEST(Session, OpensOnlyWhatWasSealedWithTheSameKey) {
                                                           {"..", "secret"},
                                                           {cookie + "x", "secret"}})
         EXPECT_TRUE(Session::open(text, key).values().empty()) << text;
+    for (const int days : {29, 31}) {
+        testing::pass_time(days * 86400);
+        EXPECT_EQ(Session::open(cookie, "secret").values().empty(), days > 30) << days;
+        testing::pass_time(-days * 86400);
+    }
 }
 
 TEST(Session, KnowsWhenItHasToBeSent) {

@@ -117,6 +117,11 @@ class Client {
         return *this;
     }
 
+    Client& hang_up() {
+        shutdown(socket_.get(), SHUT_WR);
+        return *this;
+    }
+
     // What comes until the text ends like that, or, without an end, until the server closes.
     std::string read(std::string_view end = "") {
         std::string text;
@@ -288,6 +293,13 @@ TEST(Server, ReadsChunkedBodiesWhole) {
     EXPECT_EQ(status(talk(head + "3\r\nabcXYZ\r\n")), 400);
     EXPECT_EQ(status(talk(head + "zz\r\nabc\r\n0\r\n\r\n")), 400);
     EXPECT_EQ(status(talk(head + "1;" + std::string(100000, 'x'))), 400);
+}
+
+TEST(Server, NeverPassesOffHalfABodyAsWhole) {
+    const std::string head = "POST /read HTTP/1.1\r\nHost: box\r\n";
+    for (const char* half : {"Content-Length: 5\r\n\r\nab", "Content-Length: 5\r\n\r\n",
+                             "Transfer-Encoding: chunked\r\n\r\n2\r\nab\r\n"})
+        EXPECT_EQ(status(Client().send(head + half).hang_up().read()), 400) << half;
 }
 
 TEST(Server, GivesUpOnSilenceAndNotOnSlowness) {

@@ -149,17 +149,37 @@ TEST_F(PasswordManager, GivesEachOwnerOneAccessAccount) {
 
     // Of two clicks the second finds the name in other hands.
     ASSERT_EQ(put(bobs_next, "QUJD", 0).status, 200);
-    for (const char* button : {"access", "reset-vault"}) {
+    for (const auto& [button, action] :
+         {std::pair("access", "remove"), {"reset-vault", ""}, {"2fa", "disable"}}) {
         d.run("BEGIN IMMEDIATE");
-        std::thread click([&] {
-            bob.post(format("/passwords/%s", button), {{"action", "remove"}});
-        });
-        overtake("UPDATE pw_creds SET owner = 'alice'");
+        std::thread click([&, path = format("/passwords/%s", button),
+                           form = Values{{"action", action}}] { bob.post(path, form); });
+        overtake("UPDATE pw_creds SET owner = 'alice', totp = 'hers'");
         click.join();
         EXPECT_TRUE(truthy(member(api("GET", "vault", bobs_next).as_json(), "exists"))) << button;
+        EXPECT_EQ(d.one("SELECT totp FROM pw_creds")->values[0].text(), "hers") << button;
         d.run("UPDATE pw_creds SET owner = 'bob'");
         d.commit();
     }
+}
+
+// On another device it may still be open, with the access of last week.
+TEST_F(PasswordManager, AnOldPageRemovesNoNewAccess) {
+    const auto remove_on = [&](const std::string& page) {
+        const std::string mark = "name=\"shown\" value=\"";
+        const size_t at = std::min(page.find(mark), page.size() - mark.size()) + mark.size();
+        access(alice, {{"action", "remove"}, {"shown", page.substr(at, page.find('"', at) - at)}});
+    };
+    create(alice, "alice");
+    const std::string old = alice.get("/passwords").body;
+    remove_on(old);
+    EXPECT_EQ(count("pw_creds"), 0);
+    create(alice, "alice");
+    ASSERT_EQ(put(token_of("alice"), "AAE=", 0).status, 200);
+    remove_on(old);
+    EXPECT_EQ(count("pw_vaults"), 1);
+    remove_on(alice.get("/passwords").body);
+    EXPECT_EQ(count("pw_vaults"), 0);
 }
 
 TEST_F(PasswordManager, KeepsTheVaultThatWasSeenLast) {
@@ -253,7 +273,8 @@ TEST_F(PasswordManager, KeepsAnOldVaultForItsUser) {
     create(alice, "alice");
     EXPECT_EQ(api("GET", "vault", token_of("alice")).as_json().at("revision"), 7);
 
-    // Nor does the next tenant of that name get it.
+    // Nor does the next tenant of that name get it, or anybody the other one.
+    ASSERT_EQ(put(token_of("other"), "AAE=", 0).status, 200);
     Client admin = panel.signed_in("admin");
     admin.post("/tenants/delete", {{"username", "bob"}, {"purge", "0"}});
     EXPECT_EQ(count("pw_creds"), 1);

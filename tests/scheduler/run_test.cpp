@@ -27,6 +27,7 @@
 #include "storage/groups.h"
 #include "storage/owners.h"
 #include "support/mail_server.h"
+#include "support/trouble.h"
 
 namespace zarn::scheduler {
 namespace {
@@ -361,6 +362,19 @@ TEST_F(Runs, AtMostTwoAtOnceAndTheThirdStaysDue) {
     first.wait();
 }
 
+TEST_F(Runs, ThatWaitForASilentDiskHoldUpNobodyElse) {
+    const testing::DeadServer disk(at("bob"));
+    std::vector<Job> jobs;
+    for (int i = 0; i < 3; i++) jobs.push_back(add("true", {.owner = i < 2 ? "bob" : "alice"}));
+    EXPECT_EQ(take_slot(jobs[0]), Slot::taken);
+    EXPECT_EQ(take_slot(jobs[1]), Slot::taken);
+    EXPECT_EQ(take_slot(jobs[2]), Slot::none_free);
+    testing::watch_disks_for(65);
+    EXPECT_EQ(start(jobs[2]).status, "ok");
+    EXPECT_EQ(announce_unit(jobs[0].id, "x"), "its disk didn't answer");
+    for (const Job& job : jobs) free_slot(job.id);
+}
+
 TEST_F(Runs, KeepTheTimeThatTheyGot) {
     constexpr double HOUR = 3600, DAY = 24 * HOUR;
     const double begun = now();
@@ -458,6 +472,10 @@ TEST_F(Runs, BeginOnlyWhenTheyAreDueAndMay) {
     }
     running.wait();
 
+    const Job deleted = add("echo >file");
+    job_delete(deleted.id);  // while it waited for its turn
+    start(deleted);
+    EXPECT_FALSE(exists(at("alice/file")));
     EXPECT_EQ(purge_orphan_jobs(), 1);
     CONFIG.set("web_users", json_object());
     EXPECT_EQ(purge_orphan_jobs(), 0) << "a list without anybody can't be right";

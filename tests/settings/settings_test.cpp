@@ -12,6 +12,7 @@
 #include "platform/text.h"
 #include "support/mail_server.h"
 #include "support/panel.h"
+#include "support/trouble.h"
 
 namespace zarn::settings {
 namespace {
@@ -297,8 +298,7 @@ TEST(Settings, WhatCantBeSavedIsntInForceEither) {
     EXPECT_EQ(save(admin, {{"form", "cast"}, {"cast_app_id", "X"}}), "Cast settings saved.");
     const std::string before = dump_json(panel.settings()), data = panel.data,
                       service = read_file(VSFTPD_CONF), zone = host::current_timezone();
-    ASSERT_EQ(mount(data.c_str(), data.c_str(), "", MS_BIND, ""), 0);
-    ASSERT_EQ(mount("", data.c_str(), "", MS_REMOUNT | MS_BIND | MS_RDONLY, ""), 0);
+    testing::make_read_only(data);
     for (const Values& form : std::vector<Values>{
              {{"form", "session_timeout"}, {"session_timeout_min", "7"}},
              {{"form", "letsencrypt"}, {"domain", "box.example"}, {"email", "a@b.example"}},

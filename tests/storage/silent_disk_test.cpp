@@ -2,9 +2,7 @@
 // else's pages may wait with him.
 #include "platform/silent_disks.h"
 
-#include <fcntl.h>
 #include <gtest/gtest.h>
-#include <sys/mount.h>
 
 #include <future>
 
@@ -18,35 +16,17 @@
 #include "routes.h"
 #include "storage/datastores.h"
 #include "storage/paths.h"
+#include "storage/quota.h"
 #include "storage/sizes.h"
 #include "storage/usage.h"
+#include "support/panel.h"
 #include "support/trouble.h"
 
 namespace zarn::storage {
 namespace {
 
-// Covers a folder with a file system that never answers.
-class DeadServer {
-  public:
-    explicit DeadServer(std::string folder) : folder_(std::move(folder)) {
-        const std::string options =
-            format("fd=%d,rootmode=40000,user_id=0,group_id=0", connection_.get());
-        if (::mount("dead", folder_.c_str(), "fuse", 0, options.c_str()) != 0) throw_errno(folder_);
-    }
-    ~DeadServer() { ::umount2(folder_.c_str(), MNT_DETACH); }
-
-  private:
-    const std::string folder_;
-    const Fd connection_ = open_file("/dev/fuse", O_RDWR);  // its end frees those who wait
-};
-
-void watch_for(int seconds) {
-    for (int at = 0; at <= seconds; at += 5) {
-        watch_disks();
-        usleep(50'000);  // the disks answer
-        zarn::testing::pass_time(5);
-    }
-}
+using testing::DeadServer;
+using testing::watch_disks_for;
 
 struct SilentDisks : ::testing::Test {
     static void SetUpTestSuite() { install(panel("secret")); }
@@ -67,26 +47,25 @@ TEST_F(SilentDisks, StopNobodyElse) {
     EXPECT_EQ(usage_of(at("bob"), Age::now).bytes, 7u);
     std::vector<std::future<std::string>> pages;  // they end before this does, with the disk
     std::optional<DeadServer> disk(at("bob"));
-    const auto visit = [&] {
-        pages.push_back(std::async(std::launch::async, [] {
+    const auto visit = [&](Age age) {
+        pages.push_back(std::async(std::launch::async, [=] {
             const Owners owners;
-            std::string shown = format("%d ", usage_of(STORAGE_ROOT, Age::now).bytes);
+            std::string shown = format("%d ", usage_of(STORAGE_ROOT, age).bytes);
             for (const json& folder : list_folders(owners, STORAGE_ROOT))
                 shown +=
                     text_of(member(folder, "name")) + "=" + text_of(member(folder, "size")) + " ";
             return shown + join(missing_disks(), " ");
         }));
     };
-    visit();  // the one who finds out
-    visit();  // and one who waits for what he counts
-    watch_for(20);
-    EXPECT_FALSE(is_on_silent_disk(at("bob"))) << "a drive may need that long to wake up";
-    watch_for(15);
-    visit();
-    for (auto& page : pages) {
+    visit(Age::lately);  // the one who finds out
+    visit(Age::lately);  // and one who waits for what he counts
+    watch_disks_for(50);
+    EXPECT_FALSE(is_on_silent_disk(at("bob"))) << "a drive may need that long to empty its cache";
+    watch_disks_for(15);
+    visit(Age::now);
+    for (auto& page : pages)
         ASSERT_EQ(page.wait_for(std::chrono::seconds(5)), std::future_status::ready);
-        EXPECT_EQ(page.get(), "5 alice=5 B bob=— " + at("bob"));
-    }
+    EXPECT_EQ(pages.back().get(), "5 alice=5 B bob=— " + at("bob"));
     EXPECT_EQ(usage_of(at("bob"), Age::now).bytes, 7u) << "as far as anybody knows";
     EXPECT_TRUE(is_away(at("bob")));
     EXPECT_THROW(require_disk(at("bob/new")), OsError);
@@ -94,8 +73,49 @@ TEST_F(SilentDisks, StopNobodyElse) {
     EXPECT_TRUE(run({"echo", at("bob")}).ok()) << "programs must still be told to unmount it";
 
     disk.reset();
-    watch_for(5);
+    watch_disks_for(5);
     EXPECT_FALSE(is_away(at("bob")));
+}
+
+// Each entry may take a minute, and then comes the next one.
+TEST_F(SilentDisks, MayStillAnswerNowAndThen) {
+    make_folders(at("carol"));
+    EXPECT_EQ(usage_of(at("bob"), Age::now).bytes, 7u);
+    count_again(at("bob"));
+    std::vector<std::future<Usage>> pages;
+    const DeadServer first(at("bob")), second(at("carol"));
+    for (const char* name : {"bob", "carol", "alice"})
+        pages.push_back(std::async(std::launch::async, [=] {
+            return usage_of({at("carol"), at(name)}, Age::lately)[1];
+        }));
+    const auto decision = std::async(std::launch::async, [] {
+        EXPECT_THROW(usage_of(at("bob"), Age::now), OsError) << "nobody knows";
+    });
+    usleep(100'000);
+    watch_disks_for(10);
+    for (auto& page : pages)
+        ASSERT_EQ(page.wait_for(std::chrono::seconds(1)), std::future_status::ready);
+    EXPECT_EQ(pages[0].get().bytes, 7u);
+    EXPECT_FALSE(pages[1].get().known);
+    EXPECT_EQ(pages[2].get().bytes, 5u);
+}
+
+TEST_F(SilentDisks, CanBeTheWholeStorage) {
+    const DeadServer disk(STORAGE_ROOT);
+    watch_disks_for(65);
+    EXPECT_EQ(missing_disks(), std::vector{STORAGE_ROOT});
+    EXPECT_EQ(list_folders(Owners(), STORAGE_ROOT).size(), 0u);
+    EXPECT_NO_THROW(usage_of_user("alice", Age::now));
+    EXPECT_EQ(text_of(storage_usage(STORAGE_ROOT)["used"]), "—");
+}
+
+TEST_F(SilentDisks, KeepNoPanelFromStarting) {
+    zarn::testing::Panel panel;
+    panel.kill();
+    const std::string datastore = panel.storage + "/datastore1";
+    make_folders(datastore);
+    const DeadServer disk(datastore);
+    EXPECT_NO_THROW(panel.start());
 }
 
 // What is in memory can be read all the same, as the top of a disk always is.
@@ -114,7 +134,21 @@ TEST_F(SilentDisks, AreThoseThatGetNothingDone) {
     // A drive within a drive: while the outer one is frozen, the inner one can't write.
     const std::string outer = drive("80M", "outer.disk", "outer");
     const std::string inner = drive("20M", "outer/inner.disk", at("bob"));
-    watch_for(35);
+    watch_disks_for(70);
+    EXPECT_FALSE(is_away(at("bob")));
+    // Drives are told once a week what is free on them, and may do nothing else meanwhile.
+    for (int look = 0; look < 15; look++) {
+        sh("fsfreeze -f outer");
+        auto discard = std::async(std::launch::async, [&] {
+            return run({"blkdiscard", "-f", "-o", std::to_string((18 << 20) + look * 65536), "-l",
+                        "65536", inner})
+                .ok();
+        });
+        usleep(200'000);
+        watch_disks_for(0);
+        sh("fsfreeze -u outer");
+        EXPECT_TRUE(discard.get());
+    }
     EXPECT_FALSE(is_away(at("bob")));
     sh("fsfreeze -f outer");
     {
@@ -123,12 +157,12 @@ TEST_F(SilentDisks, AreThoseThatGetNothingDone) {
                 {"dd", "if=/dev/zero", "of=" + at("bob/new"), "bs=1M", "count=1", "conv=fsync"});
         });
         sleep(1);
-        watch_for(40);
+        watch_disks_for(70);
         EXPECT_TRUE(is_away(at("bob")));
         EXPECT_FALSE(is_away(at("alice")));
         sh("fsfreeze -u outer");
     }
-    watch_for(5);
+    watch_disks_for(5);
     EXPECT_FALSE(is_away(at("bob")));
     sh(format("umount %s; losetup -d %s; umount outer; losetup -d %s; rm -r outer*", at("bob"),
               inner, outer));

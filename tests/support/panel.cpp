@@ -280,25 +280,33 @@ void Panel::start() {
     const std::string program =
         std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path() / "zarnstorage";
     const std::string output = root_ / "stderr";
-    const std::vector<std::pair<const char*, std::string>> environment{
-        {"ZARN_STORAGE_ROOT", storage},
-        {"QUENLO_DIR", data},
-        {"ZARN_BIND_HOST", "127.0.0.1"},
-        {"ZARN_BIND_PORT", std::to_string(port)},
-        {"ZARN_NO_UPDATE", std::getenv("ZARN_UPDATE_URL") ? "" : "1"},  // with a feed of its own
-        {"ZARN_COMMANDS", root_ / "commands"},
-        {"ZARN_ANSWERS", root_ / "answers"}};
+    const std::string no_update =
+        std::getenv("ZARN_UPDATE_URL") ? "" : "1";  // with a feed of its own
+    std::vector<std::string> command{"env",
+                                     "--unset=ZARN_UPLOAD_TMP",
+                                     "--unset=ZARN_JOBS_TMP",
+                                     "ZARN_STORAGE_ROOT=" + storage,
+                                     "QUENLO_DIR=" + data,
+                                     "ZARN_BIND_HOST=127.0.0.1",
+                                     "ZARN_BIND_PORT=" + std::to_string(port),
+                                     "ZARN_NO_UPDATE=" + no_update,
+                                     "ZARN_COMMANDS=" + (root_ / "commands"),
+                                     "ZARN_ANSWERS=" + (root_ / "answers"),
+                                     program};
+    // All is ready before the fork: another thread of the test may hold a lock of the memory then,
+    // and a child that allocates would wait for it for ever.
+    std::vector<char*> words;
+    for (std::string& word : command) words.push_back(word.data());
+    words.push_back(nullptr);
 
     pid_ = fork();
     if (pid_ < 0) throw_errno();
     if (pid_ == 0) {
         prctl(PR_SET_PDEATHSIG, SIGKILL);
-        for (const auto& [name, value] : environment) setenv(name, value.c_str(), 1);
-        for (const char* name : {"ZARN_UPLOAD_TMP", "ZARN_JOBS_TMP"}) unsetenv(name);
         int log = open(output.c_str(), O_WRONLY | O_CREAT | O_APPEND, 0600);
         dup2(log, 1);
         dup2(log, 2);
-        execl(program.c_str(), program.c_str(), nullptr);
+        execv("/usr/bin/env", words.data());
         _exit(127);
     }
 

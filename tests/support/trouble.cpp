@@ -1,7 +1,9 @@
 #include "support/trouble.h"
 
+#include <fcntl.h>
 #include <linux/filter.h>
 #include <linux/seccomp.h>
+#include <sys/mount.h>
 #include <sys/prctl.h>
 #include <sys/ptrace.h>
 #include <sys/syscall.h>
@@ -15,6 +17,9 @@
 #include <iterator>
 
 #include "platform/errors.h"
+#include "platform/text.h"
+#include "storage/datastores.h"
+#include "support/panel.h"
 
 namespace zarn::testing {
 namespace {
@@ -46,6 +51,19 @@ void refuse_call(long number, int error, int spared) {
         throw_errno();
 }
 
+void make_read_only(const std::string& folder) {
+    // Not in its place, where the panel may just be writing: the kernel would refuse.
+    const TempFolder aside;
+    const char *from = folder.c_str(), *there = aside.path.c_str();
+    if (::mount(from, there, "", MS_BIND, "") != 0 ||
+        ::mount("", there, "", MS_REMOUNT | MS_BIND | MS_RDONLY, "") != 0 ||
+        ::mount(there, from, "", MS_MOVE, "") != 0) {
+        const int error = errno;
+        ::umount2(there, MNT_DETACH);
+        throw OsError(error, folder);
+    }
+}
+
 bool cut_short(int call, const std::function<void()>& work) {
     const pid_t child = ::fork();
     if (child == 0) {
@@ -67,6 +85,25 @@ bool cut_short(int call, const std::function<void()>& work) {
     }
     if (status != 0) throw std::runtime_error("the work failed");
     return false;
+}
+
+DeadServer::DeadServer(std::string folder)
+    : folder_(std::move(folder)), connection_(open_file("/dev/fuse", O_RDWR)) {
+    const std::string options =
+        format("fd=%d,rootmode=40000,user_id=0,group_id=0", connection_.get());
+    if (::mount("dead", folder_.c_str(), "fuse", 0, options.c_str()) != 0) throw_errno(folder_);
+}
+DeadServer::~DeadServer() {
+    ::umount2(folder_.c_str(), MNT_DETACH);
+    storage::watch_disks();  // the next test finds its folder again
+}
+
+void watch_disks_for(int seconds) {
+    for (int at = 0; at <= seconds; at += 5) {
+        storage::watch_disks();
+        ::usleep(50'000);  // the disks answer
+        pass_time(5);
+    }
 }
 
 }  // namespace zarn::testing

@@ -2,6 +2,9 @@
 #pragma once
 
 #include <functional>
+#include <string>
+
+#include "platform/files.h"
 
 namespace zarn::testing {
 
@@ -14,8 +17,24 @@ void set_clock_ahead(int seconds);
 // argument is `spared` still work.
 void refuse_call(long number, int error, int spared = -1);
 
+// From now on nobody can write below a folder, until umount2(folder, MNT_DETACH).
+void make_read_only(const std::string& folder);
+
 // Does that in a process which ends before its system call of that number, as a power cut would end
 // it. False when it came to its end before.
 bool cut_short(int call, const std::function<void()>& work);
+
+// Covers a folder with a file system that never answers.
+class DeadServer {
+  public:
+    explicit DeadServer(std::string folder);
+    ~DeadServer();
+    DeadServer(const DeadServer&) = delete;
+
+  private:
+    const std::string folder_;
+    const Fd connection_;  // its end frees those who wait
+};
+void watch_disks_for(int seconds);  // as the panel does, while that much time passes
 
 }  // namespace zarn::testing

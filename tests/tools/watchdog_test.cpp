@@ -145,6 +145,13 @@ TEST_F(Watchdog, BelievesOnlyA200FromThePanel) {
     EXPECT_EQ(look(), R"({"fails": 1})");
     EXPECT_EQ(visits, 0) << "a stopped service isn't asked";
     EXPECT_EQ(log(), "");
+
+    // A service manager that can't tell is no reason to take back an update that works.
+    remove_file(state_file);
+    tool("systemctl", "exit 1");
+    EXPECT_EQ(look(), "missing");
+    no_tool("systemctl");
+    EXPECT_EQ(look(), "missing");
 }
 
 TEST_F(Watchdog, LogsARestartThatCantBeAskedFor) {
@@ -193,6 +200,14 @@ TEST_F(Rollback, PutsThePreviousBuildBack) {
     EXPECT_EQ(calls(), RESTARTED);
     EXPECT_EQ(log(), ACTING + "rolled back failed update to v2.56 (broken build kept at " +
                          install + ".failed)\n");
+}
+
+TEST_F(Rollback, DeletesNothingBehindALink) {
+    std::filesystem::rename(install + ".failed", root / "kept");
+    std::filesystem::create_symlink(root / "kept", install + ".failed");
+    mark(bak, plain);
+    look();
+    EXPECT_EQ(builds(), "new old older");
 }
 
 TEST_F(Rollback, MovesNothingForABentMarker) {

@@ -119,6 +119,8 @@ TEST_F(Blobs, AreWrittenInFullPieces) {
     EXPECT_EQ(hex(written({std::string(600000, 'x')}).substr(HEADER, 4)), "00040010");
     EXPECT_NE(written({"same"}).substr(HEADER), written({"same"}).substr(HEADER))
         << "every file has its own key";
+    EXPECT_NE(written({""}).substr(5, 12), written({""}).substr(5, 12))
+        << "two keys sealed with one nonce would betray each other";
 }
 
 }  // namespace

@@ -113,8 +113,10 @@ TEST_F(Vaults, AreCreatedLockedUnlockedAndReset) {
     const std::string blob = "/vault/dl/" + listed(alice)[0].second;
     Client elsewhere = panel.signed_in("alice"), admin = panel.signed_in("admin");
     EXPECT_EQ(elsewhere.get(blob).status, 403);
+    Client old_cookie = alice;  // may still be somewhere
     alice.post("/vault/lock");
     EXPECT_EQ(alice.get(blob).status, 403);
+    EXPECT_EQ(old_cookie.get(blob).status, 403);
     EXPECT_EQ(store("b.txt", "x").body, R"({"ok": false, "msg": "Locked"})");
     EXPECT_TRUE(listed(alice).empty());
     EXPECT_EQ(unlock(alice, "ășțîâ ășțîâ"), "Wrong passphrase.");
@@ -127,15 +129,24 @@ TEST_F(Vaults, AreCreatedLockedUnlockedAndReset) {
 
     // Whoever still had it open can't write into the next one.
     make_folders(panel.storage + "/alice/Vault");
-    EXPECT_EQ(alice.said(alice.post("/vault/reset")), "Vault reset. You can create a new one.");
+    alice.post("/vault/lock");
+    const std::string page = alice.get("/vault").body, mark = "name=\"shown\" value=\"";
+    const size_t at = std::min(page.find(mark), page.size() - mark.size()) + mark.size();
+    const std::string shown = page.substr(at, page.find('"', at) - at);
+    EXPECT_EQ(alice.said(alice.post("/vault/reset", {{"shown", shown}})),
+              "Vault reset. You can create a new one.");
     EXPECT_FALSE(exists(folder));
     EXPECT_TRUE(is_folder(panel.storage + "/alice/Vault"));
     EXPECT_EQ(create(FIRST, FIRST), "Vault created and unlocked.");
     EXPECT_EQ(elsewhere.upload("/vault/upload?xhr=1", {{"old.txt", "x"}}).status, 403);
     EXPECT_TRUE(listed(alice).empty());
+    // Nor does a page that still shows the old one delete its files.
+    store("new.txt", "x");
+    alice.post("/vault/reset", {{"shown", shown}});
+    EXPECT_EQ(listed(alice).size(), 1u);
 
-    // Signing out locks, too: the old cookie may still be somewhere.
-    Client old_cookie = alice;
+    // Signing out locks, too.
+    old_cookie = alice;
     EXPECT_TRUE(old_cookie.get("/vault").has("/vault/lock"));
     EXPECT_EQ(alice.get("/logout?_csrf=" + alice.csrf()).status, 302);
     EXPECT_FALSE(old_cookie.get("/vault").has("/vault/lock"));
@@ -168,6 +179,7 @@ TEST_F(Vaults, TakeFilesUnderTheNamesPeopleGave) {
     EXPECT_EQ(reply.headers.get("Content-Disposition"),
               "attachment; filename*=UTF-8''Bericht%20%C3%BCber.pdf");
     EXPECT_EQ(reply.headers.get("Content-Length"), "17");
+    EXPECT_EQ(reply.headers.get("Cache-Control"), "no-store");
 
     // Forms without scripts, and what belongs to neither field.
     EXPECT_EQ(alice.said(alice.upload(
@@ -221,6 +233,8 @@ TEST_F(Vaults, CountAtOnceLikeOtherFolders) {
 }
 
 TEST_F(Vaults, KeepToTheQuota) {
+    make_folders(folder);
+    ASSERT_EQ(mount("none", folder.c_str(), "tmpfs", 0, "size=1m"), 0);
     create(FIRST, FIRST);
     const std::string ballast = panel.storage + "/alice/ballast";
     make_folders(parent_path(ballast));
@@ -240,6 +254,8 @@ TEST_F(Vaults, KeepToTheQuota) {
     leave(1000);
     EXPECT_EQ(text_of(member(store("a", std::string(1001, 'x')).as_json(), "msg")), over);
     EXPECT_TRUE(on_disk(".tv").empty());
+    // What is too much never fills the disk, where others have their backups.
+    EXPECT_EQ(text_of(member(store("a", std::string(2 << 20, 'x')).as_json(), "msg")), over);
     EXPECT_EQ(store("a", std::string(1000, 'x')).status, 200);
     leave(0);
     EXPECT_EQ(store("b", "").status, 400);
@@ -250,6 +266,7 @@ TEST_F(Vaults, KeepToTheQuota) {
               over);
     EXPECT_EQ(contents(alice),
               (std::map<std::string, std::string>{{"a", std::string(1000, 'x')}, {"first", "x"}}));
+    umount(folder.c_str());
 }
 
 TEST_F(Vaults, AreNotMadeForSomebodyWhoIsDeletedMeanwhile) {
@@ -590,8 +607,7 @@ TEST_F(Vaults, SurviveAKilledPassphraseChange) {
 TEST_F(Vaults, AreNeverUnderAPassphraseThatWasNotSaved) {
     const std::string data = panel.data;
     const auto without_saving = [&](const auto& action) {
-        EXPECT_EQ(mount(data.c_str(), data.c_str(), "", MS_BIND, ""), 0);
-        EXPECT_EQ(mount("", data.c_str(), "", MS_REMOUNT | MS_BIND | MS_RDONLY, ""), 0);
+        testing::make_read_only(data);
         const std::string said = action();
         EXPECT_EQ(umount2(data.c_str(), MNT_DETACH), 0);
         return said;

@@ -249,6 +249,15 @@ TEST_F(Pipeline, ResetLinksEndWithTheirUser) {
     }
 }
 
+TEST_F(Pipeline, VisitorsOfTheDemonstrationKeepItsAdministratorsPassword) {
+    CONFIG.set("demo_mode", true);
+    CONFIG.set("web_users", {{"ann", {{"role", "admin"}, {"hash", "first"}}}});
+    const std::string link = "/reset/" + accounts::make_reset_token("ann");
+    send("POST", link, {{"Content-Type", "application/x-www-form-urlencoded"}},
+         "new1=another+one&new2=another+one");
+    EXPECT_EQ(text_of(accounts::user_value("ann", "hash")), "first");
+}
+
 TEST_F(Pipeline, TheIdleWindowIsAlwaysSensible) {
     for (const auto& [stored, minutes] : std::vector<std::pair<json, int>>{{nullptr, 30},
                                                                            {"", 30},

@@ -11,6 +11,7 @@ namespace {
 
 using testing::Client;
 using testing::Panel;
+using testing::Reply;
 
 // By their endpoints.
 constexpr const char* ANYBODY =
@@ -34,12 +35,21 @@ constexpr const char* ADMINISTRATORS =
     "streaming_add streaming_edit streaming_del streaming_play streaming_check streaming_hlsr "
     "streaming_relay streaming_cast_mint";
 
+// Open to users who still owe a password of their own.
+constexpr const char* FIRST_STEPS = "change_password update_status";
+
 TEST(Rights, OfEveryUrl) {
-    const Panel panel({{"web_users", {{"tim", Panel::user("tim", "tenant")}}},
+    json_object newcomer = Panel::user("new", "tenant");
+    newcomer["must_change_pw"] = true;
+    const Panel panel({{"web_users", {{"tim", Panel::user("tim", "tenant")}, {"new", newcomer}}},
                        {"scheduler_enabled", true},
                        {"streaming_enabled", true},
                        {"upload_links_enabled", true}});
-    Client stranger = panel.client(), tenant = panel.signed_in("tim");
+    Client stranger = panel.client(), tenant = panel.signed_in("tim"), owing = panel.client();
+    owing.post("/login", {{"username", "new"}, {"password", Panel::password_of("new")}});
+    Client signed_out = panel.signed_in("tim");
+    for (Client* client : {&stranger, &owing, &signed_out}) client->csrf();
+    Client(signed_out).get("/logout?_csrf=" + signed_out.csrf());
     const auto lists = [](const char* names, const std::string& endpoint) {
         return (" " + std::string(names) + " ").find(" " + endpoint + " ") != std::string::npos;
     };
@@ -52,13 +62,24 @@ TEST(Rights, OfEveryUrl) {
             path += path.empty() ? part : "1" + part.substr(part.find('>') + 1);
         for (const auto& [method, bit] : {std::pair{"GET", GET}, {"POST", POST}, {"PUT", PUT}}) {
             if (!(route.methods & bit)) continue;
-            const auto ask = [&](Client& client) {
+            const std::string what = std::string(method) + " " + path;
+            const auto ask = [&](Client client) {
                 return client.send(method, path, "", {{"X-CSRF-Token", client.csrf()}});
             };
-            EXPECT_EQ(ask(stranger).location().starts_with("/login?next="), !anybody)
-                << method << " " << path;
-            if (!admins) continue;
-            EXPECT_EQ(ask(tenant).status, 403) << method << " " << path;
+            EXPECT_EQ(ask(stranger).location().starts_with("/login?next="), !anybody) << what;
+            if (anybody) continue;
+            if (admins) {
+                EXPECT_EQ(ask(tenant).status, 403) << what;
+            }
+            if (bit != GET) {
+                EXPECT_EQ(Client(tenant).send(method, path).status, 400) << what << " has no token";
+            }
+            EXPECT_EQ(ask(signed_out).status, bit == GET ? 302 : 401) << what;
+            if (lists(FIRST_STEPS, endpoint)) continue;
+            const Reply first = ask(owing);
+            EXPECT_EQ(bit == GET ? first.location() : std::to_string(first.status),
+                      bit == GET ? "/change-password" : "403")
+                << what;
         }
     }
 }

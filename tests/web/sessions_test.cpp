@@ -8,6 +8,7 @@
 
 #include "core/settings.h"
 #include "platform/clock.h"
+#include "platform/process.h"
 #include "platform/text.h"
 #include "support/panel.h"
 #include "support/servers.h"
@@ -113,6 +114,16 @@ TEST(Sessions, EndForGood) {
     EXPECT_EQ(left.get("/settings").location(), "/login?next=/settings");
     EXPECT_EQ(replaced.get("/settings").location(), "/login?next=/settings");
     EXPECT_EQ(other.get("/settings").status, 200);
+}
+
+TEST(Sessions, EndWhereThatCantBeSaved) {
+    Panel panel;
+    Client browser = panel.signed_in("admin"), left = browser;
+    testing::make_read_only(panel.data);
+    EXPECT_EQ(browser.get("/logout?_csrf=" + browser.csrf()).location(), "/login");
+    EXPECT_EQ(left.get("/settings").location(), "/login?next=/settings");
+    panel.kill();
+    run({"umount", "-l", panel.data});
 }
 
 // By both clocks: the one on the wall is put right while people are signed in.

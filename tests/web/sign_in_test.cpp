@@ -74,7 +74,7 @@ TEST(SignIn, RefusesInOneWordingAndLocksTheAddressNotTheName) {
     guesser.address = "203.0.113.7";
     EXPECT_TRUE(sign_in(guesser, "admin", "wrong").has("Invalid username or password."));
     EXPECT_TRUE(sign_in(guesser, "nobody", "wrong").has("Invalid username or password."));
-    for (int i = 0; i < 6; i++) sign_in(guesser, "admin", "wrong");
+    for (int i = 0; i < 6; i++) sign_in(guesser, "admin", Panel::password_of("admin") + " ");
     EXPECT_TRUE(sign_in(guesser, "admin", Panel::password_of("admin"))
                     .has("Too many attempts. Try again in about"));
 
@@ -253,7 +253,21 @@ TEST(SignIn, StepsOwedComeInTheirOrder) {
     EXPECT_TRUE(client.get("/terms").has("Please read and accept the terms below"));
     EXPECT_EQ(client.post("/terms").headers.get("Location"), "/");
     EXPECT_EQ(client.get("/").status, 200);
+    // From here on a new password takes the current one.
     EXPECT_EQ(client.get("/change-password").headers.get("Location"), "/settings");
+    client.post("/change-password", {{"new1", "of a thief"}, {"new2", "of a thief"}});
+    EXPECT_EQ(sign_in(second, "alice", password).status, 302);
+}
+
+TEST(SignIn, IsClosedToWhoeverIsBeingDeleted) {
+    CONFIG.set("web_users", {{"bob", {{"hash", accounts::generate_password_hash("right")}}}});
+    Request request({});
+    const RequestScope scope(request);
+    {
+        const NoSignIn deletion("bob");
+        EXPECT_EQ(refuse_password("bob", "right", "wrong"), "wrong");
+    }
+    EXPECT_EQ(refuse_password("bob", "right", "wrong"), std::nullopt);
 }
 
 TEST(SignIn, LogsAnAddressOnlyWhenItsOwnSessionMoved) {
@@ -420,6 +434,18 @@ TEST(ForgottenPassword, IsSetThroughTheMailedLinkOnce) {
     EXPECT_NE(log.find("POST /reset/<token>"), log.npos);
     for (const std::string& link : {path, fresh, failing})
         EXPECT_EQ(log.find(base_name(link)), log.npos) << log;
+}
+
+// Anybody can ask for somebody else's link, and name any host.
+TEST(ForgottenPassword, IsNeverMailedWithALinkToAnotherHost) {
+    MailServer mail;
+    const Panel panel({{"smtp", mail.settings()}});
+    panel.client().post("/forgot", {{"username", "admin"}}, {{"Host", "evil.example"}});
+    const auto mails = mail.wait_for(1);
+    ASSERT_EQ(mails.size(), 1u);
+    const std::string text = text_of(mails[0].parsed().at("parts").at(0).at("content"));
+    EXPECT_NE(text.find("/reset/"), text.npos);
+    EXPECT_EQ(text.find("evil.example"), text.npos) << text;
 }
 
 // Waiting for the mail server would tell that there is such a user.

@@ -15,9 +15,13 @@ using namespace std::chrono_literals;
 constexpr const char* SERVICE = "quenlo";
 constexpr int PROBE_TIMEOUT = 5;
 
-bool is_active() {
+// Not when the service manager hangs or can't be reached: then nobody knows, and the panel's answer
+// decides.
+bool is_stopped() {
+    constexpr int NOT_ACTIVE = 3;
     try {
-        return run({"systemctl", "is-active", "--quiet", SERVICE}, {.timeout = 30s}).ok();
+        const auto answer = run({"systemctl", "is-active", "--quiet", SERVICE}, {.timeout = 30s});
+        return answer.status == NOT_ACTIVE;
     } catch (const std::exception&) {
         return false;
     }
@@ -34,7 +38,7 @@ bool responds() {
 }  // namespace
 
 bool healthy() {
-    return is_active() && responds();
+    return !is_stopped() && responds();
 }
 
 void restart() {

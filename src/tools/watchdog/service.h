@@ -3,7 +3,7 @@
 
 namespace zarn {
 
-bool healthy();  // the service manager calls it active, and its health route answers 200
+bool healthy();  // its health route answers 200, and the service manager doesn't call it stopped
 void restart();  // a restart that can't be asked for, or hangs, is logged
 
 }  // namespace zarn
