@@ -149,7 +149,7 @@ TEST_F(Tenants, StoreNothingBesideAMissingDisk) {
     run({"mv", at("alice"), at("away")});  // its disk is mounted by hand and in no table
     const auto page = alice.get("/");
     EXPECT_TRUE(page.has("nothing new can be stored"));
-    EXPECT_FALSE(page.has("0 B"));
+    EXPECT_FALSE(page.has("0 B") || admin.get("/tenants").has("0 B"));
     const std::string missing = "Its disk is missing";
     for (auto& [client, folder] :
          {std::pair{&alice, ""}, std::pair{&admin, "datastore1"}, std::pair{&admin, "alice"}}) {
