@@ -76,10 +76,12 @@ panelTest("a film goes to the TV, is driven by two phones and goes on where it s
   // A page that is loaded again has its TV back.
   await phone.reload();
   await openFilm(phone);
+  await button(phone, "Stop casting").waitFor();
+  const place = await time(tv);
   await button(phone, "Stop casting").click();
   await button(phone, "Resume on TV").waitFor();
   await until(() => record(panel).stopped, "the end of the cast");
-  assert.ok(record(panel).pos >= 60 && record(panel).pos < 80, record(panel).pos);
+  assert.ok(Math.abs(record(panel).pos - place) < 20, `${record(panel).pos} instead of ${place}`);
 
   const bedroom = new Tv(panel, { address: "192.0.2.2" });
   const third = await bedroom.phone("/browse/", { user: "alice" });
