@@ -288,9 +288,11 @@ bool net_confirm(const std::string& token) {
 Response net_confirm_route() {
     const std::string token = request().query.get("token");
     const bool ok = net_confirm(token);
-    if (!request().query.get("ajax").empty()) return json_response({{"ok", ok}});
+    const bool early = !ok && comes_too_early(token);
+    if (!request().query.get("ajax").empty())
+        return json_response({{"ok", ok}, {"early", early}});
     return web::render("NET_CONFIRMED", {{"ok", ok},
-                                         {"early", !ok && comes_too_early(token)},
+                                         {"early", early},
                                          {"base", accounts::base_for(request().host_name())}});
 }
 

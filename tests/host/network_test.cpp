@@ -214,10 +214,11 @@ TEST_F(Network, AnAdministratorChangesItFromTheSettings) {
     Client stranger = panel.client();
     EXPECT_TRUE(stranger.get("/net/confirm?token=x").has("Link no longer valid"));
     EXPECT_TRUE(stranger.get(link).has("Confirming automatically…")) << "not yet";
+    EXPECT_EQ(member(stranger.get(link + "&ajax=1").as_json(), "early"), true);
     while (!net_status().ip.empty()) usleep(10'000);
     usleep(200'000);
     EXPECT_EQ(member(stranger.get(link + "&ajax=1").as_json(), "ok"), true);
-    EXPECT_EQ(member(stranger.get(link + "&ajax=1").as_json(), "ok"), false);
+    EXPECT_EQ(stranger.get(link + "&ajax=1").as_json(), json({{"ok", false}, {"early", false}}));
 }
 
 }  // namespace
