@@ -85,12 +85,15 @@ TEST_F(Network, AChangeRevertsToWhatWasConfirmedLast) {
 TEST_F(Network, OtherInterfacesAndIPv6StayAsTheyAre) {
     const std::string others =
         "\nauto backup0\niface backup0 inet static\n    address 10.88.0.2/24\n"
-        "iface eth7 inet6 static\n    address fd07::2/64\n";
+        "iface eth7 inet6 static\n    address fd07::2/64\n"
+        "\nallow-hotplug old0\niface old0 inet manual\n";
     replace_file(NET_CONF,
                  "source-directory /etc/network/interfaces.d\nauto lo eth7 backup0\n"
                  "iface lo inet loopback\niface backup0 inet static\n"
                  "    address 10.88.0.2/24\niface eth7 inet dhcp\n    hostname box\n"
-                 "iface eth7 inet6 static\n    address fd07::2/64\n");
+                 "iface eth7 inet6 static\n    address fd07::2/64\n"
+                 "allow-hotplug old0\niface old0 inet static\n    mtu 1500\n"
+                 "    address 192.0.2.20\n    gateway 192.0.2.1\n");
     for (int i = 0; i < 2; i++) {
         net_apply_with_deadman(FIXED);
         EXPECT_EQ(read_file(NET_CONF), net_render(FIXED) + others);
