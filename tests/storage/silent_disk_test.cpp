@@ -98,6 +98,10 @@ TEST_F(SilentDisks, MayStillAnswerNowAndThen) {
     EXPECT_EQ(pages[0].get().bytes, 7u);
     EXPECT_FALSE(pages[1].get().known);
     EXPECT_EQ(pages[2].get().bytes, 5u);
+    EXPECT_EQ(decision.wait_for(std::chrono::seconds(0)), std::future_status::timeout)
+        << "a drive may need that long to wake up";
+    watch_disks_for(30);
+    ASSERT_EQ(decision.wait_for(std::chrono::seconds(1)), std::future_status::ready);
 }
 
 TEST_F(SilentDisks, CanBeTheWholeStorage) {
