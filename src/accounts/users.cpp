@@ -103,6 +103,10 @@ std::vector<std::string> tenant_names() {
     return names;
 }
 
+std::string tenant_id(std::string_view name) {
+    return is_tenant(name) ? text_of(user_value(name, "id"), name) : "";
+}
+
 bool change_user(std::string_view name, const std::function<void(json_object& record)>& change) {
     return CONFIG.update_and_save(
         [&](json_object& settings) { return change_in(settings, name, change); });

@@ -25,6 +25,7 @@ bool is_web_user(std::string_view name);
 bool is_tenant(std::string_view name);
 bool is_admin();  // the signed-in user is an administrator; false when nobody is signed in
 std::vector<std::string> tenant_names();
+std::string tenant_id(std::string_view name);  // his name where he has none, "" for no tenant
 
 // Of the first session of a new user. Former ones of his name never counted up to it.
 int64_t first_epoch();

@@ -115,10 +115,16 @@ std::string create_account(storage::AccountChanges& changes, const std::string& 
 
 // --- Editing ---
 
+// A page means the account that it shows, and not the next one of its name.
+bool is_on_page(const storage::FtpAccount& account) {
+    const std::string shown = sent("shown");
+    return shown.empty() || shown == std::to_string(account.uid);
+}
+
 // The account that a request names, if the signed-in user may touch it: 404 or 403 otherwise.
 const storage::FtpAccount& named_account(const Owners& owners, const std::string& name) {
     const auto account = accounts::valid_username(name) ? owners.account(name) : nullptr;
-    if (!account) fail(404);
+    if (!account || !is_on_page(*account)) fail(404);
     if (!owners.account_in_jail(name)) fail(403);
     return *account;
 }
@@ -160,6 +166,7 @@ Response edit_page(const storage::FtpAccount& account) {
     const std::string home = disp(
         account.real_home == jail ? base_name(jail) : account.real_home.substr(jail.size() + 1));
     return web::page("EDIT_FTP", {{"acct", account.name},
+                                  {"id", account.uid},
                                   {"cur_folder", home},
                                   {"folder_tree", storage::list_folder_tree()}});
 }
@@ -265,7 +272,8 @@ Response del_user() {
     const Owners owners;
     const auto account = owners.account(name);
     // A name that is only left in the list belongs to nobody's area.
-    if (!account || !(account->has_unix_user ? owners.account_in_jail(name) : accounts::is_admin()))
+    if (!account || !is_on_page(*account) ||
+        !(account->has_unix_user ? owners.account_in_jail(name) : accounts::is_admin()))
         fail(403);
     try {
         changes->remove({name});

@@ -58,7 +58,7 @@ bool was_deleted(const json& mark) {
 // Not by the time: the clock may have been wrong for either.
 bool is_of_successor(const json& mark, const std::string& tenant) {
     return accounts::is_tenant(tenant) && member(mark, "box") == json(this_box()) &&
-           id_in(mark) != id_in(new_mark(tenant)) && !was_deleted(mark);
+           id_in(mark) != accounts::tenant_id(tenant) && !was_deleted(mark);
 }
 
 void bring_back(const std::string& tenant, const json& mark) {
@@ -87,7 +87,7 @@ void unmark_home(const std::string& tenant) {
 void note_deletion(json_object& settings, const std::string& tenant) {
     json& deleted = settings["tenants_deleted"];
     if (!deleted.is_array()) deleted = json_array();
-    deleted.get_array().push_back(json(id_in(new_mark(tenant))));
+    deleted.get_array().push_back(json(accounts::tenant_id(tenant)));
 }
 
 void bring_back_tenants() {

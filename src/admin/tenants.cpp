@@ -53,6 +53,12 @@ std::optional<int64_t> parse_quota_gb(const std::string& text) {
     return number && *number >= 0 && *number <= MOST ? number : std::nullopt;
 }
 
+// A page means the tenant whom it shows, and not the next one of his name.
+bool is_on_page(const std::string& tenant) {
+    const std::string shown = sent("shown");
+    return accounts::is_tenant(tenant) && (shown.empty() || shown == accounts::tenant_id(tenant));
+}
+
 // --- The list ---
 
 json_array list_tenants() {
@@ -65,6 +71,7 @@ json_array list_tenants() {
         const uint64_t used = usage[i].bytes, quota = storage::user_quota_bytes(names[i]);
         rows.push_back(
             {{"name", names[i]},
+             {"id", accounts::tenant_id(names[i])},
              {"href", storage::browse_href(names[i])},
              {"email", text_of(accounts::user_value(names[i], "email"))},
              {"accounts", owners.tenant_ftp_accounts(names[i]).size()},
@@ -164,6 +171,7 @@ Response edit_page(const std::string& name) {
     const auto ftp = storage::Owners().tenant_ftp_accounts(name);
     return web::page("TENANT_EDIT", {{"tn",
                                       {{"name", name},
+                                       {"id", accounts::tenant_id(name)},
                                        {"email", text_of(accounts::user_value(name, "email"))},
                                        {"quota_gb", int_of(accounts::user_value(name, "quota_gb"))},
                                        {"suspended", status->suspended},
@@ -226,7 +234,7 @@ Response tenant_add() {
 
 Response tenant_delete() {
     const std::string name = sent("username");
-    if (!accounts::is_tenant(name)) return to_list("Unknown tenant.");
+    if (!is_on_page(name)) return to_list("Unknown tenant.");
     const bool purge = request().form().get("purge") == "1";
     const TenantDeletion result = delete_tenant(name, purge);
     if (!result.refusal.empty() && !accounts::is_tenant(name)) return to_list("Unknown tenant.");
@@ -258,6 +266,7 @@ Response tenant_edit(const std::string& sent_name) {
     const std::string name = trim(sent_name);
     if (!accounts::is_tenant(name)) return to_list("Invalid request.");
     if (request().method != "POST") return edit_page(name);
+    if (!is_on_page(name)) return to_list("Invalid request.");
 
     const std::string here = url_for("tenant_edit", {{"name", name}}), email = sent("email");
     if (!accounts::valid_email(email)) return back(here, BAD_EMAIL);
@@ -299,6 +308,7 @@ Response tenant_reset() {
             "account in Settings first.");
     if (email.empty())
         return to_list("'" + name + "' has no email on file, so the new password can't be sent.");
+    save_config();  // where nothing can be saved, nobody may be sent a password
     const std::string password = accounts::gen_password();
     const auto sent = accounts::send_mail(email, "Your ZarnStorage password was reset",
                                           new_password_mail(name, password));

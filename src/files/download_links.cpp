@@ -28,10 +28,8 @@ std::string link_key() {
     return sha256("zarn-dl:" + CONFIG.text("secret_key"));
 }
 
-// Whose a path is, "" for nobody's. Tenants from before there were ids have only their name.
 std::string tenant_of(const std::string& path) {
-    const std::string name = storage::top_of(path);
-    return accounts::is_tenant(name) ? text_of(accounts::user_value(name, "id"), name) : "";
+    return accounts::tenant_id(storage::top_of(path));
 }
 
 // Behind the path and a NUL stands whose it was: the link ends with him, and opens nothing of the next

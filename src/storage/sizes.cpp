@@ -120,6 +120,7 @@ json_array list_ftp_users(const Owners& owners, const std::string& wanted_root) 
         if (!account.has_unix_user) {
             if (root == STORAGE_ROOT)
                 rows.push_back({{"name", account.name},
+                                {"id", account.uid},
                                 {"home", ""},
                                 {"folder", "(missing system account)"},
                                 {"size", human(0)},
@@ -132,6 +133,7 @@ json_array list_ftp_users(const Owners& owners, const std::string& wanted_root) 
         const std::string folder = below(account.real_home, root);
         const bool there = is_folder(account.home);
         rows.push_back({{"name", account.name},
+                        {"id", account.uid},
                         {"home", disp(account.home)},
                         {"folder", disp(folder.empty() ? base_name(root) : folder)},
                         {"size", there ? sizes.at(account.real_home) : "—"},

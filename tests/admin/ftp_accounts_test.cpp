@@ -256,6 +256,29 @@ TEST_F(Admin, OnlyTheOwnAccountsCanBeTouched) {
     EXPECT_TRUE(alice.get("/users/edit?username=laptop").has("Keep current folder: laptop"));
 }
 
+// An old page of the administrator's lists the account of somebody else.
+TEST_F(Admin, AnOldPageSparesTheNextAccountOfAName) {
+    add(alice, "nas");
+    const std::string page = admin.get("/").body, mark = "data-delete=\"nas\" data-shown=\"";
+    const size_t at_mark = std::min(page.find(mark), page.size() - mark.size()) + mark.size();
+    const std::string shown = page.substr(at_mark, page.find('"', at_mark) - at_mark);
+    alice.post("/users/delete", {{"username", "nas"}, {"purge", "1"}});
+    Client bob = panel.signed_in("bob");
+    add(bob, "nas");
+    const std::string next = run({"getent", "shadow", "nas"}).out;
+    for (const char* path : {"/users/reset", "/users/edit?username=nas", "/users/delete"})
+        EXPECT_GE(admin
+                      .post(path, {{"username", "nas"},
+                                   {"password", "for somebody else"},
+                                   {"purge", "1"},
+                                   {"shown", shown}})
+                      .status,
+                  403)
+            << path;
+    EXPECT_EQ(run({"getent", "shadow", "nas"}).out, next);
+    EXPECT_TRUE(exists(at("bob/nas")));
+}
+
 TEST_F(Admin, EditingMovesTheHomeAndNotTheFiles) {
     add(alice, "laptop");
     replace_file(at("alice/laptop/a"), "x");

@@ -109,8 +109,10 @@ TEST_F(Tenants, StayAsTheyWereWhenAChangeCantBeSaved) {
              {"/tenants/edit/acme", {{"email", "new@b.example"}, {"quota_gb", "7"}}},
              {"/tenants/add",
               {{"username", "eve"}, {"password", "Long-enough-1"}, {"email", "e@b.example"}}},
-             {"/tenants/delete", {{"username", "acme"}, {"purge", "0"}}}})
+             {"/tenants/delete", {{"username", "acme"}, {"purge", "0"}}},
+             {"/tenants/reset", {{"username", "acme"}}}})
         EXPECT_EQ(admin.post(path, form).status, 500) << path;
+    EXPECT_EQ(mail.received().size(), 1u) << "a password was sent that isn't in force";
     run({"umount", "-l", panel.data});
     EXPECT_EQ(admin.post("/settings", language).status, 302);  // saves all that the panel believes
     EXPECT_EQ(dump_json(panel.settings()), before);
@@ -134,8 +136,8 @@ TEST_F(Tenants, AreMadeWhereAPowerCutLeftAnEmptyFolder) {
     remove_tree(at("nas"));
     EXPECT_EQ(add("nas"),
               "'nas' collides with an existing folder or account in /storage. Pick another name.");
-    run({"userdel", "nas"});
-    remove_file(USERLIST_FILE);
+    admin.post("/users/delete", {{"username", "nas"}});
+    EXPECT_EQ(add("nas"), "Tenant 'nas' created. A welcome email was sent.");
 }
 
 TEST_F(Tenants, StoreNothingBesideAMissingDisk) {
@@ -147,7 +149,7 @@ TEST_F(Tenants, StoreNothingBesideAMissingDisk) {
     run({"mv", at("alice"), at("away")});  // its disk is mounted by hand and in no table
     const auto page = alice.get("/");
     EXPECT_TRUE(page.has("nothing new can be stored"));
-    EXPECT_FALSE(page.has("0 B"));
+    EXPECT_FALSE(page.has("0 B") || admin.get("/tenants").has("0 B"));
     const std::string missing = "Its disk is missing";
     for (auto& [client, folder] :
          {std::pair{&alice, ""}, std::pair{&admin, "datastore1"}, std::pair{&admin, "alice"}}) {
@@ -312,6 +314,38 @@ TEST_F(Tenants, KeepTheirSignInWhateverStandsOnAHomeFromElsewhere) {
         EXPECT_FALSE(record("guest").is_null()) << "nobody else can be called that";
         panel.kill();
     }
+}
+
+// In another tab the one before him may still be listed, or his address for mails.
+TEST_F(Tenants, AreSparedByPagesThatShowTheFormerOneOfTheirName) {
+    const auto shown_on = [&](const char* page) {
+        const std::string text = admin.get(page).body,
+                          mark = page == std::string("/tenants")
+                                     ? "data-delete=\"acme\" data-shown=\""
+                                     : "name=\"shown\" value=\"";
+        const size_t at = text.find(mark);
+        return at == text.npos ? ""
+                               : text.substr(at + mark.size(),
+                                             text.find('"', at + mark.size()) - at - mark.size());
+    };
+    add("acme");
+    const std::string listed = shown_on("/tenants"), edited = shown_on("/tenants/edit/acme");
+    erase("acme", "1");
+    add("acme");
+    const json next = record("acme");
+    const auto erase_on = [&](const std::string& shown) {
+        return admin.said(admin.post("/tenants/delete",
+                                     {{"username", "acme"}, {"purge", "1"}, {"shown", shown}}));
+    };
+    EXPECT_EQ(erase_on(listed), "Unknown tenant.");
+    EXPECT_EQ(admin.said(admin.post(
+                  "/tenants/edit/acme",
+                  {{"email", "former@b.example"}, {"quota_gb", "1"}, {"shown", edited}})),
+              "Invalid request.");
+    EXPECT_EQ(record("acme"), next);
+    EXPECT_TRUE(exists(at("acme")));
+    EXPECT_EQ(erase_on(shown_on("/tenants")),
+              "Tenant 'acme' deleted with all data (0 FTP account(s) and its folder removed).");
 }
 
 TEST_F(Tenants, AReturningNameOpensNothingOfTheFormerOne) {

@@ -217,6 +217,7 @@ test("the appliance, from its package to a restored backup", async (t) => {
   });
   await t.test("a killed panel comes back, an upgrade keeps everything", async () => {
     const healthy = () => run("curl", "-sSkf", "--retry", "30", "--retry-all-errors", "--retry-delay", "1", `${url}/healthz`);
+    assert.notEqual(inside("systemctl", "show", "-P", "SubState", "zarn-watchdog.timer"), "elapsed\n", "the watchdog never looks");
     inside("pkill", "-9", "-x", "zarnstorage");
     healthy();
     const looks = (count) => { for (let look = 0; look < count; look++) inside("systemctl", "start", "zarn-watchdog"); };
@@ -251,7 +252,10 @@ test("the appliance, from its package to a restored backup", async (t) => {
   await t.test("removing everything leaves the data, for another installation", () => {
     const ipv6 = "/etc/sysctl.d/99-zarnstorage-ipv6.conf";  // as the panel switches it off
     inside("sh", "-c", `echo net.ipv6.conf.all.disable_ipv6 = 1 >${ipv6}; sysctl -p ${ipv6}`);
+    inside("/var/lib/dpkg/info/zarnstorage.prerm", "remove");
+    inside("test", "-x", "/usr/local/sbin/zarn-watchdog");  // the power goes, and the panel is still there
     inside("apt-get", "purge", "-y", "zarnstorage", "vsftpd");
+    inside("sh", "-c", "! ls -d /usr/local/lib/zarnstorage /usr/local/sbin/zarn-* /opt/zarnstorage*");
     inside("test", "-e", "/storage/acme/acme-nas/backup/big");
     inside("grep", "-q", "^DenyGroups", "/etc/ssh/sshd_config.d/zarnstorage-ftp.conf");
     assert.equal(inside("cat", "/proc/sys/net/ipv6/conf/all/disable_ipv6"), "0\n");

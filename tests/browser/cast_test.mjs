@@ -76,10 +76,12 @@ panelTest("a film goes to the TV, is driven by two phones and goes on where it s
   // A page that is loaded again has its TV back.
   await phone.reload();
   await openFilm(phone);
+  await button(phone, "Stop casting").waitFor();
+  const place = await time(tv);
   await button(phone, "Stop casting").click();
   await button(phone, "Resume on TV").waitFor();
   await until(() => record(panel).stopped, "the end of the cast");
-  assert.ok(record(panel).pos >= 60 && record(panel).pos < 80, record(panel).pos);
+  assert.ok(Math.abs(record(panel).pos - place) < 20, `${record(panel).pos} instead of ${place}`);
 
   const bedroom = new Tv(panel, { address: "192.0.2.2" });
   const third = await bedroom.phone("/browse/", { user: "alice" });
@@ -155,6 +157,13 @@ panelTest("the page of a single film casts it, and keeps working without the fra
   await plain.evaluate(() => Object.assign(document.querySelector("#player"), { muted: true }).play());
   await until(() => plain.locator("#player").evaluate((film) => film.currentTime > 0), "the picture");
   assert.equal((await sign).status(), 200);  // whoever watches stays signed in
+});
+
+panelTest("no page seems to load for ever because the casting service doesn't answer", settings, async (panel) => {
+  makeFilms(panel);
+  const page = await panel.open("/", { user: "alice" });
+  await page.context().route("https://www.gstatic.com/**", () => {});
+  for (const path of ["/browse/", "/play/film.mp4"]) await page.goto(path, { timeout: 10000 });
 });
 
 panelTest("a film that the browser can't show says so", settings, async (panel) => {

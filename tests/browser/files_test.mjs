@@ -103,8 +103,8 @@ panelTest("files are looked at, selected and deleted under any name", settings, 
 
   await row("film.mp4").locator(".selchk").check();
   await page.click("#movepicked");
-  assert.deepEqual(await page.locator("#movebox .dests").innerText(), "Folder");
-  await page.click("#movebox label:visible");
+  assert.deepEqual(await page.locator("#movebox label:visible:has(:enabled)").allInnerTexts(), ["Folder"]);
+  await page.locator("#movebox").getByLabel("Folder").check();
   await panel.picture(page, "files-move");
   await page.click("#movebox form button:not([type])");
   await page.waitForSelector(".flash.ok");
@@ -115,18 +115,28 @@ panelTest("files are looked at, selected and deleted under any name", settings, 
   mkdirSync(join(home, "Folder 2"));
   await page.reload();
   await row("Folder").locator(".a-move").click();
-  assert.equal(await page.locator("#movefolder .dests").innerText(), "Folder 2", "neither itself nor where it is");
+  assert.deepEqual(await page.locator("#movefolder label:visible:has(:enabled)").allInnerTexts(), ["Folder 2"],
+                   "neither itself nor where it is");
   await page.keyboard.press("Escape");
 
-  const questions = [];
+  // Where a file lies can't be chosen, but it heads what lies in it: that would seem to lie elsewhere.
+  await page.goto("/browse/Folder");
+  await row("inner.txt").locator(".selchk").check();
+  await page.click("#movepicked");
+  assert.equal(await page.locator("#movebox .dests").innerText(), "Home (top level)\nFolder\nsub\ndeeper\nFolder 2");
+  assert.equal(await page.locator("#movebox").getByLabel("Folder", { exact: true }).isDisabled(), true);
+  await page.goto("/browse/");
+
+  const questions = [], names = ["Ferien in Köln", " New name "];
   page.on("dialog", (dialog) => {
     questions.push(dialog.message());
-    dialog.accept(dialog.type() === "prompt" ? " New name " : undefined);
+    dialog.accept(dialog.type() === "prompt" ? names.shift() : undefined);
   });
-  await row("Folder").locator(".a-rename").click();
+  for (const _ of [...names]) await row("Folder").locator(".a-rename").click();
   await row("New name").locator(".a-del").click();
   await page.waitForSelector(".flash:has-text('deleted')");
-  assert.deepEqual(questions, ["New name for this folder:",
+  assert.deepEqual(questions, ["New name for this folder:", await page.locator("#newfolder").getAttribute("title"),
+                               "New name for this folder:",
                                "Delete folder 'New name' and everything inside it? This cannot be undone."]);
   assert.equal(existsSync(join(home, "New name")), false);
 });

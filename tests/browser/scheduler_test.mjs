@@ -17,7 +17,11 @@ panelTest("from a pasted script to its files", { scheduler_enabled: true, web_us
   await panel.picture(page, "scheduler-edit");
   await page.click("text=Save job");
   await page.waitForSelector("text=Every Friday at 02:00");
-  const stored = () => page.inputValue("[name=script_text]");
+  const stored = async () => {
+    await page.waitForSelector("[name=script_text]");
+    await page.waitForLoadState();
+    return page.inputValue("[name=script_text]");
+  };
 
   await page.click(".tools >> text=Edit");
   await page.check("[value=monthly]");  // what was typed for another schedule holds nothing up

@@ -185,6 +185,11 @@ panelTest("whoever sends a form comes back to where he was", { web_users: { acme
   assert.equal(await page.locator(".flash").count(), 0);
   await page.goto("/browse/");
   assert.equal(await page.evaluate(() => scrollY), 0);
+  await page.fill("#newfolder", "200.txt");
+  await page.press("#newfolder", "Enter");
+  await page.locator(".flash.err", { hasText: "Could not create folder" }).waitFor();
+  await page.waitForLoadState();
+  assert.equal(await page.inputValue("#newfolder"), "200.txt");
 
   // A refused form keeps what was typed, but no password; the browser itself refuses what can't be right.
   const admin = await panel.open("/tenants", { user: "admin" });

@@ -27,7 +27,7 @@ panelTest("the service worker installs with every asset of the pages", async (pa
   const kept = await page.evaluate(async () => {
     const isKept = async (path) => {
       await fetch(path);
-      await new Promise((done) => setTimeout(done, 200));
+      for (let left = 50; left && !(await caches.match(path)); left--) await new Promise((done) => setTimeout(done, 20));
       return Boolean(await caches.match(path));
     };
     return [await isKept("/static/logo.svg"), await isKept("/static/none.svg")];

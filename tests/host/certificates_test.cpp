@@ -84,8 +84,12 @@ TEST_F(Certificates, AreRequestedAndRenewedUnderTheNameOfTheBoxAlone) {
     EXPECT_EQ(renewed("former.example"), 0);
     EXPECT_EQ(in_use(), wanted);
     wanted = issue("box.example");
+    setenv("ZARN_COMMANDS", (folder_ / "commands").c_str(), 1);
     EXPECT_EQ(renewed("box.example"), 0);
     EXPECT_EQ(in_use(), wanted);
+    EXPECT_EQ(read_file(folder_ / "commands"),
+              "systemctl reload apache2\nsystemctl restart vsftpd\n");
+    unsetenv("ZARN_COMMANDS");
 }
 
 TEST_F(Certificates, ThatSomebodyGotByHandAreUsedToo) {

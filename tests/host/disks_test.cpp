@@ -85,7 +85,9 @@ TEST_F(Disks, NewDrivesBecomeDatastoresAndGoAgain) {
     sh("umount /sys/dev/block");
     EXPECT_TRUE(storage::configured_datastores()[0].online);
 
-    sh("umount /storage/datastore1 && chattr -i /storage/datastore1 && rmdir /storage/datastore1");
+    sh("umount /storage/datastore1");
+    EXPECT_THROW(replace_file("/storage/datastore1/lost", ""), OsError) << "on the system's disk";
+    sh("chattr -i /storage/datastore1 && rmdir /storage/datastore1");
     reconcile_datastores_boot();
     EXPECT_THROW(replace_file("/storage/datastore1/lost", ""), OsError);
     sh("mount " + stores[0].spec + " /storage/datastore1");
@@ -159,6 +161,14 @@ TEST_F(Disks, ADriveThatTheHostExpectsIsMountedAgainAndNeverErased) {
     sh("sfdisk -q --delete " + drives_[0]);
     EXPECT_EQ(refusal_of([&] { add_datastore(drives_[0], seen); }),
               drives_[0] + " has changed since. Look at it again.");
+}
+
+TEST(DisksPage, IsNothingForTenants) {
+    testing::Panel panel({{"web_users", {{"alice", testing::Panel::user("alice", "tenant")}}}});
+    testing::Client alice = panel.signed_in("alice");
+    EXPECT_EQ(alice.get("/disks").status, 403);
+    for (const char* change : {"rescan", "add", "remove"})
+        EXPECT_EQ(alice.post(std::string("/disks/") + change).status, 403) << change;
 }
 
 TEST_F(Disks, APartOfWhatIsMissingIsNeverErased) {

@@ -177,6 +177,10 @@ TEST_F(Firewall, AConfirmedListStaysThoughItWasSentThreeTimesAtOnce) {
     EXPECT_FALSE(fw_confirm(*tokens.begin()));
     std::this_thread::sleep_for(seconds(4));
     EXPECT_EQ(guests(), FRIENDS);
+    // The host itself reaches everybody: this stranger's answer is that nothing listens there.
+    EXPECT_EQ(run({"timeout", "3", "bash", "-c", "</dev/tcp/10.9.0.3/9"}).status, 1);
+    EXPECT_EQ(run({"timeout", "3", "bash", "-c", format("</dev/tcp/127.0.0.1/%d", PORT)}).status,
+              0);
 
     for (const std::string state : {"whole", "cut", "unreadable"}) {
         restart_host();
@@ -193,6 +197,16 @@ TEST_F(Firewall, AConfirmedListStaysThoughItWasSentThreeTimesAtOnce) {
         EXPECT_EQ(guests(80), FRIENDS) << state;
     }
     for (const std::string& file : {FW_RULES_V4, FW_RULES_V6}) rmdir(file.c_str());
+
+    // The next list holds after a restart, too, where its rules couldn't be saved.
+    ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"10.9.0.2/32"}, "?")));
+    const std::string token = fw_apply_with_deadman({"10.9.0.3/32"}, "?");
+    refuse("iptables-save", "true");
+    ASSERT_TRUE(fw_confirm(token));
+    accept("iptables-save");
+    restart_host();
+    fw_restore_on_boot();
+    EXPECT_EQ(guests(), "10.9.0.3");
 }
 
 TEST_F(Firewall, SettingsRestoredOnAnotherHostLeaveAWayInUntilTheListIsAppliedThere) {

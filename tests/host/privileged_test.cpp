@@ -57,14 +57,14 @@ TEST_F(Privileged, ACommandThatTakesTooLongIsEndedWithItsUnit) {
 }
 
 TEST_F(Privileged, KernelParametersAreSetAlsoWhereSysctlFails) {
-    const std::string file = "/proc/sys/net/ipv4/tcp_timestamps";
-    sysctl_set({{"net.ipv4.tcp_timestamps", "0"}});
-    EXPECT_NE(commands().find("sysctl -e -w net.ipv4.tcp_timestamps=0\n"), std::string::npos);
+    const std::string file = "/proc/sys/net/ipv4/tcp_sack";
+    sysctl_set({{"net.ipv4.tcp_sack", "0"}});
+    EXPECT_NE(commands().find("sysctl -e -w net.ipv4.tcp_sack=0\n"), std::string::npos);
     EXPECT_EQ(read_file(file), "1\n") << "the stand-in sets nothing";
 
     answer("sysctl", "exit 1");
     const std::string error = testing::refusal_of([] {
-        sysctl_set({{"net.no.such", "1"}, {"net.ipv4.tcp_timestamps", "0"}});
+        sysctl_set({{"net.no.such", "1"}, {"net.ipv4.tcp_sack", "0"}});
     });
     EXPECT_NE(error.find("/proc/sys/net/no/such"), std::string::npos);
     EXPECT_EQ(read_file(file), "0\n") << "the later ones are set all the same";

@@ -373,6 +373,7 @@ TEST_F(Runs, ThatWaitForASilentDiskHoldUpNobodyElse) {
     EXPECT_EQ(start(jobs[2]).status, "ok");
     EXPECT_EQ(announce_unit(jobs[0].id, "x"), "its disk didn't answer");
     for (const Job& job : jobs) free_slot(job.id);
+    testing::pass_time(-70);  // or the next test that waits for a second waits so much longer
 }
 
 TEST_F(Runs, KeepTheTimeThatTheyGot) {

@@ -147,6 +147,14 @@ TEST(Settings, NumbersAndAddressesAreKeptWithinTheirBounds) {
               "session_timeout_min",
               1440,
               "Automatic sign-out settings saved."},
+             {{{"form", "session_timeout"}, {"session_timeout_enable", "on"}},
+              "session_timeout_enabled",
+              true,
+              "Automatic sign-out settings saved."},
+             {{{"form", "jobs_net"}, {"jobs_net_block", "on"}},
+              "jobs_net_blocked",
+              true,
+              "Internet access for all scripts is now blocked."},
              {{{"form", "publicurl"}, {"public_url", " HTTPS://Box.example:8443// "}},
               "public_url",
               "HTTPS://Box.example:8443",
@@ -178,6 +186,13 @@ TEST(Settings, NumbersAndAddressesAreKeptWithinTheirBounds) {
         EXPECT_EQ(save(admin, c.form), c.text);
         EXPECT_EQ(saved(panel, c.key), c.stored) << c.key;
     }
+}
+
+TEST(Settings, NobodyTakesTheAdministratorsAccountOfADemo) {
+    Panel panel({{"demo_mode", true}});
+    Client admin = panel.signed_in("admin");
+    save(admin, {{"current", Panel::password_of("admin")}, {"new1", NEW}, {"new2", NEW}});
+    panel.signed_in("admin");  // with the same password
 }
 
 TEST(Settings, GraceIsGivenToTenantsWhoseVaultCountsNow) {
@@ -265,6 +280,7 @@ TEST(Settings, TheFtpChoiceIsWhatTheServiceWillStartWith) {
     EXPECT_EQ(save(admin, {{"form", "ftptls"}, {"allow_plain_ftp", "on"}}),
               "Saved, but vsftpd restart failed: no such user");
     EXPECT_EQ(saved(panel, "allow_plain_ftp"), true) << "the file says so";
+    EXPECT_NE(read_file(VSFTPD_CONF).find("force_local_logins_ssl=NO"), std::string::npos);
     remove_file(VSFTPD_CONF);
     EXPECT_EQ(save(admin, {{"form", "ftptls"}}),
               "Could not read /etc/vsftpd.conf: No such file or directory");

@@ -164,6 +164,7 @@ TEST_F(Accounts, EveryTenantHasAGroup) {
     EXPECT_NE(storage::tenant_group(std::string(28, 'a')),
               storage::tenant_group(std::string(29, 'a')));
 
+    run({"groupdel", "-f", "tg-alice"});  // left by another test
     account("zeta", "shared");
     account("alpha", "shared");
     account("mine", "alice/mine");

@@ -1,5 +1,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/mount.h>
+#include <sys/stat.h>
 
 #include "platform/clock.h"
 #include "support/ntp_server.h"
@@ -71,6 +73,20 @@ TEST_F(NtpSync, AsksBeforeItGoesFar) {
         EXPECT_EQ(result.status, error.empty() ? 0 : 1);
         EXPECT_EQ(calls().empty(), !error.empty());
     }
+    // A host without a battery starts at the day on which its service manager was built.
+    const TempFolder folder;
+    const std::string manager = "/usr/lib/systemd/systemd", built_then = folder / "systemd";
+    replace_file(built_then, "");
+    const timespec start{.tv_sec = time_t(now() - steady_now()) + 60, .tv_nsec = 0};
+    const timespec times[] = {start, start};
+    ASSERT_EQ(::utimensat(AT_FDCWD, built_then.c_str(), times, 0), 0);
+    ASSERT_EQ(::mount(built_then.c_str(), manager.c_str(), "", MS_BIND, ""), 0);
+    {
+        const NtpServer far = server("127.0.0.1", int64_t(now()) + 2000 * DAY);
+        EXPECT_EQ(run().err, "");
+    }
+    ASSERT_EQ(::umount(manager.c_str()), 0);
+
     const double today = 1800000000;
     EXPECT_EQ(days_too_far(int64_t(today) + 400 * DAY, today), 0);
     EXPECT_EQ(days_too_far(int64_t(today) - 400 * DAY, today + 0.5), 400);

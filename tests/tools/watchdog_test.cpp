@@ -202,6 +202,14 @@ TEST_F(Rollback, PutsThePreviousBuildBack) {
                          install + ".failed)\n");
 }
 
+TEST_F(Rollback, DeletesNothingBehindALink) {
+    std::filesystem::rename(install + ".failed", root / "kept");
+    std::filesystem::create_symlink(root / "kept", install + ".failed");
+    mark(bak, plain);
+    look();
+    EXPECT_EQ(builds(), "new old older");
+}
+
 TEST_F(Rollback, MovesNothingForABentMarker) {
     struct Case {
         json old, current;

@@ -122,6 +122,14 @@ TEST_F(Repairs, BringTheHostUpToDate) {
     }
     EXPECT_EQ(read_file(VSFTPD_CONF), "local_umask=027");
     EXPECT_EQ(commands(), "systemctl daemon-reload\n") << "that ends a running backup";
+
+    replace_file(VSFTPD_CONF, "local_umask=022");
+    replace_file(folder / "ss", "#!/bin/sh\nexit 1\n", 0755);
+    const std::string programs = ::getenv("PATH");
+    ::setenv("PATH", (folder.path + ":" + programs).c_str(), 1);
+    repair_infra_refresh();
+    ::setenv("PATH", programs.c_str(), 1);
+    EXPECT_EQ(commands(), "systemctl daemon-reload\n") << "nobody knows whether a backup runs";
     payload("deploy/watchdog/zarn-watchdog.dist", "zarn-watchdog", 3);
     EXPECT_THROW(repair_infra_refresh(), std::runtime_error);
 }

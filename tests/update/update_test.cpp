@@ -334,9 +334,12 @@ TEST_F(Updates, CanBeTakenBackUntilThePanelAnswers) {
         install_release(INSTALL_DIR + ".new", version);
     };
     BIND_PORT = parse_int(split(split(feed.url("/"), ":")[2], "/")[0]).value();
-    feed.serve("/healthz", "", 503);
+    feed.serve("/healthz", "");
     install(APP_VERSION);
     update_finalize_boot();
+    ::usleep(300'000);
+    EXPECT_EQ(beside(), "program.bak") << "the boot repairs may still bring it down";
+    feed.serve("/healthz", "", 503);
     std::atomic<bool> done = false;
     std::thread finishing([&] {
         finalize_update();

@@ -10,6 +10,7 @@
 
 #include "../companion.h"
 #include "platform/clock.h"
+#include "platform/files.h"
 #include "platform/process.h"
 #include "platform/sntp.h"
 #include "platform/text.h"
@@ -66,6 +67,15 @@ void try_to(const std::vector<std::string>& command) {
     }
 }
 
+// A host whose battery is dead, or that has none, starts on the day on which its service manager was
+// built.
+bool never_set() {
+    constexpr double DAY = 86400;
+    const auto manager = stat_of("/usr/lib/systemd/systemd");
+    const double started = now() - steady_now();
+    return manager && std::fabs(started - double(manager->st_mtime)) < DAY;
+}
+
 int synchronise(bool force) {
     const auto answers = ask_all(configured_servers(NTP_CONF));
     if (answers.empty())
@@ -73,7 +83,7 @@ int synchronise(bool force) {
 
     const Answer& best = answers.front();
     const int64_t time = best.time_now();
-    if (const int days = days_too_far(time, now()); days && !force)
+    if (const int days = days_too_far(time, now()); days && !force && !never_set())
         return fail(format(
             "refusing to move the clock by %d days (use --force if this is intended)", days));
 

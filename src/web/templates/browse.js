@@ -38,13 +38,14 @@ $("#delpicked").addEventListener("submit", (event) => {
 // The bytes of a path token, so that one can be told to lie in another.
 const pathOf = (token) => atob(token.replaceAll("-", "+").replaceAll("_", "/"));
 
-// Asks where these go. Neither into themselves, nor to where they are.
+// Asks where these go. Neither into themselves, nor to where they are: that only heads what lies in it.
 const askWhere = (box, tokens, what) => {
   const paths = tokens.map(pathOf), here = paths[0].slice(0, Math.max(0, paths[0].lastIndexOf("/")));
   for (const choice of box.querySelectorAll("[name=dest]")) {
     const to = pathOf(choice.value);
-    choice.parentElement.hidden = to === here || paths.some((path) => `${to}/`.startsWith(`${path}/`));
-    if (choice.parentElement.hidden) choice.checked = false;
+    choice.parentElement.hidden = paths.some((path) => `${to}/`.startsWith(`${path}/`));
+    choice.disabled = choice.parentElement.hidden || to === here;
+    if (choice.disabled) choice.checked = false;
   }
   box.querySelector("p").textContent = what;
   openBox(box);
@@ -94,8 +95,11 @@ const makeLink = async (path) => {
 
 const actions = {
   rename: ({ path, name }) => {
-    const newname = prompt({{ t("rename_folder_ph")|tojson }}, name)?.trim();
-    if (newname && newname !== name) submit($("#renamefolder"), { path, newname });
+    const newname = prompt({{ t("rename_folder_ph")|tojson }}, name)?.trim(), form = $("#renamefolder");
+    if (!newname || newname === name) return;
+    form.elements.newname.value = newname;
+    if (!form.checkValidity()) return alert(form.elements.newname.title);  // the browser is silent about hidden fields
+    submit(form, { path });
   },
   move: ({ path, name }) => {
     const box = $("#movefolder");

@@ -6,6 +6,7 @@
       const name = button.dataset.delete;
       box.querySelector("h2").textContent = `${form.dataset.before} ${name}${form.dataset.after}`;
       form.elements.username.value = name;
+      form.elements.shown.value = button.dataset.shown;
       openBox(box);
     });
   // The second half of a double click in the table is no answer.
