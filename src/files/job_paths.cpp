@@ -1,5 +1,6 @@
 #include "files/job_paths.h"
 
+#include "files/upload_links.h"
 #include "platform/folder.h"
 #include "platform/log.h"
 #include "scheduler/jobs.h"
@@ -26,6 +27,7 @@ bool repoint(std::string& saved, const scheduler::JobPaths& job, const MovedFold
 }  // namespace
 
 int repoint_saved_paths(const MovedFolder& moved) {
+    move_links(moved.from, moved.to);
     int changed = 0;
     for (scheduler::JobPaths job : scheduler::job_paths()) {
         if (job.owner.empty()) continue;  // it has no area, so its paths lead nowhere

@@ -1,4 +1,4 @@
-// Scheduled jobs name folders; when a folder moves, they follow.
+// Scheduled jobs and upload links name folders; when a folder moves, they follow.
 #pragma once
 
 #include <string>
@@ -8,8 +8,8 @@ namespace zarn::files {
 struct MovedFolder {
     std::string from, to;  // real paths
 };
-// Rewrites the output and script paths of every job that led into this folder, and returns how many
-// jobs changed. A path that would leave its owner's area stays as it is, with a warning.
+// Rewrites the links and the output and script paths of every job that led into this folder, and
+// returns how many jobs changed. A path that would leave its owner's area stays as it is.
 int repoint_saved_paths(const MovedFolder& moved);
 
 }  // namespace zarn::files

@@ -10,10 +10,14 @@
 #include "core/show.h"
 #include "platform/clock.h"
 #include "platform/crypto.h"
+#include "platform/folder.h"
 #include "platform/text.h"
+#include "storage/paths.h"
 
 namespace zarn::files {
 namespace {
+
+const std::string LEADS_INTO = " WHERE substr(target_dir || '/', 1, length(?1)) = ?1";
 
 std::string uplink_id(const std::string& secret) {
     return hex(sha256(secret));
@@ -229,12 +233,24 @@ int delete_all_of(const std::string& user) {
     return delete_upload_links(user, ids);
 }
 
+void move_links(const std::string& from, const std::string& to) {
+    const auto rows = db([&](Db& d) {
+        return d.all("SELECT id, emitter, target_dir FROM upload_links" + LEADS_INTO, from + "/");
+    });
+    if (rows.empty()) return;
+    Folder(parent_path(to)).flush();  // a power cut must not take the move back
+    for (const Row& row : rows) {
+        const std::string place = to + row["target_dir"].text().substr(from.size());
+        if (!is_within(place, storage::owner_jail(row["emitter"].text()))) continue;
+        db([&](Db& d) {
+            d.run("UPDATE upload_links SET target_dir = ? WHERE id = ?", place, row["id"].text());
+        });
+    }
+}
+
 void revoke_links_into(const std::string& folder) {
     db([&](Db& d) {
-        d.run(
-            "UPDATE upload_links SET revoked = 1 "
-            "WHERE substr(target_dir || '/', 1, length(?1)) = ?1",
-            folder + "/");
+        d.run("UPDATE upload_links SET revoked = 1" + LEADS_INTO, folder + "/");
     });
 }
 

@@ -59,6 +59,8 @@ void set_upload_link_password(const std::string& emitter, const std::string& id,
 void revoke_upload_link(const std::string& emitter, const std::string& id);
 int delete_upload_links(const std::string& emitter, const std::vector<std::string>& ids);
 int delete_all_of(const std::string& user);
+// For a folder that has moved: its links go with it, but reach nobody else's folders.
+void move_links(const std::string& from, const std::string& to);
 // For a folder that gets another owner: whoever has a link into it meant the former one's.
 void revoke_links_into(const std::string& folder);
 

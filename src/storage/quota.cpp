@@ -128,8 +128,12 @@ void enforce_for_a_page(const std::string& tenant, const QuotaStatus& status) {
 
 bool is_still_over(const std::string& tenant) {
     const uint64_t quota = user_quota_bytes(tenant);
-    return quota && (is_away(join_path(STORAGE_ROOT, tenant)) ||  // then nobody knows
-                     usage_of_user(tenant, Age::lately).bytes > quota);
+    if (!quota) return false;
+    const Usage stored = usage_of_user(tenant, Age::lately);
+    const auto nobody_knows = [&] {
+        return !stored.known || is_away(join_path(STORAGE_ROOT, tenant));
+    };
+    return stored.bytes > quota || nobody_knows();
 }
 
 // Takes those off the list of the notice who are under their quota by now.

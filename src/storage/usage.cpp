@@ -102,7 +102,11 @@ struct Count {
 
     std::atomic<uint64_t> seen = 0;
     std::optional<uint64_t> seen_before = {};  // at the last look
-    bool stuck = false;  // it hardly gets ahead: where a disk fails, each entry can take a minute
+    int slow_looks = 0;  // in a row: where a disk fails, each entry can take a minute
+
+    // Pages do with what was known. What is decided against somebody waits for a drive that only has to
+    // wake up, or is busy.
+    bool is_stuck(Age age) const { return slow_looks >= (age == Age::now ? 6 : 1); }
 
     void run() {
         std::vector<TreeSize> found;
@@ -137,7 +141,7 @@ struct Count {
 
 // Goes through one folder that nobody else is in. The lock is open meanwhile. False when that didn't come
 // to its end.
-bool count(Table& table, std::unique_lock<std::mutex>& lock, const std::string& folder) {
+bool count(Table& table, std::unique_lock<std::mutex>& lock, const std::string& folder, Age age) {
     const auto count = std::make_shared<Count>();
     count->round = table.round;
     const auto add = [&](const std::string& path, Known& known) {
@@ -150,16 +154,17 @@ bool count(Table& table, std::unique_lock<std::mutex>& lock, const std::string& 
     start_thread("count", [count] { count->run(); });
     table.going_on.push_back(count);
     for (Known* known : count->known) known->counting++;  // which also keeps it in the table
-    table.counted.wait(lock,
-                       [&] { return count->ended || count->stuck || table.round != count->round; });
+    table.counted.wait(lock, [&] {
+        return count->ended || count->is_stuck(age) || table.round != count->round;
+    });
     if (count->ended && count->error) std::rethrow_exception(count->error);
     return count->ended && table.round == count->round;
 }
 
 // Whether somebody is in there who hardly gets ahead.
-bool is_stuck(const Table& table, const std::string& folder) {
+bool is_stuck(const Table& table, const std::string& folder, Age age) {
     return std::ranges::any_of(table.going_on, [&](const auto& count) {
-        return count->stuck && count->round == table.round &&
+        return count->is_stuck(age) && count->round == table.round &&
                std::ranges::find(count->folders, folder) != count->folders.end();
     });
 }
@@ -177,13 +182,13 @@ void count_all(std::vector<std::string> folders, double oldest, Age age) {
             // What was found on a silent disk earlier is still the best answer.
             if (known.is_good(oldest) || is_on_silent_disk(folder)) continue;
             if (known.counting) {
-                if (!is_stuck(table, folder))
+                if (!is_stuck(table, folder, age))
                     others.push_back(folder);
                 else if (age == Age::now)
                     throw OsError(ENOMEDIUM, folder);
                 continue;
             }
-            if (!count(table, lock, folder)) others.push_back(folder);
+            if (!count(table, lock, folder, age)) others.push_back(folder);
             counted = true;
         }
         folders = std::move(others);
@@ -330,7 +335,8 @@ void look_at_counts() {
     std::lock_guard lock(table.lock);
     for (const auto& count : table.going_on) {
         const uint64_t seen = count->seen;
-        count->stuck = count->seen_before && seen - *count->seen_before < FEW;
+        const bool slow = count->seen_before && seen - *count->seen_before < FEW;
+        count->slow_looks = slow ? count->slow_looks + 1 : 0;
         count->seen_before = seen;
     }
     table.counted.notify_all();

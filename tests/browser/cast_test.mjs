@@ -159,6 +159,13 @@ panelTest("the page of a single film casts it, and keeps working without the fra
   assert.equal((await sign).status(), 200);  // whoever watches stays signed in
 });
 
+panelTest("no page seems to load for ever because the casting service doesn't answer", settings, async (panel) => {
+  makeFilms(panel);
+  const page = await panel.open("/", { user: "alice" });
+  await page.context().route("https://www.gstatic.com/**", () => {});
+  for (const path of ["/browse/", "/play/film.mp4"]) await page.goto(path, { timeout: 10000 });
+});
+
 panelTest("a film that the browser can't show says so", settings, async (panel) => {
   makeFilms(panel);
   const page = await panel.open("/browse/", { user: "alice" });

@@ -127,15 +127,16 @@ panelTest("files are looked at, selected and deleted under any name", settings, 
   assert.equal(await page.locator("#movebox").getByLabel("Folder", { exact: true }).isDisabled(), true);
   await page.goto("/browse/");
 
-  const questions = [];
+  const questions = [], names = ["Ferien in Köln", " New name "];
   page.on("dialog", (dialog) => {
     questions.push(dialog.message());
-    dialog.accept(dialog.type() === "prompt" ? " New name " : undefined);
+    dialog.accept(dialog.type() === "prompt" ? names.shift() : undefined);
   });
-  await row("Folder").locator(".a-rename").click();
+  for (const _ of [...names]) await row("Folder").locator(".a-rename").click();
   await row("New name").locator(".a-del").click();
   await page.waitForSelector(".flash:has-text('deleted')");
-  assert.deepEqual(questions, ["New name for this folder:",
+  assert.deepEqual(questions, ["New name for this folder:", await page.locator("#newfolder").getAttribute("title"),
+                               "New name for this folder:",
                                "Delete folder 'New name' and everything inside it? This cannot be undone."]);
   assert.equal(existsSync(join(home, "New name")), false);
 });

@@ -92,6 +92,30 @@ TEST_F(Folders, MoveWithOwnersAndJobsFollowing) {
         << "alice's jobs reach nobody else's folders";
 }
 
+TEST_F(Folders, MoveWithTheirUploadLinks) {
+    make_folders(at("alice/in/photos"));
+    make_folders(at("alice/in 2"));
+    Db d(panel.data + "/app.db");
+    for (const std::string folder : {"in/photos", "in 2"})
+        d.run("INSERT INTO upload_links(id, secret, emitter, target_dir, created, expires) "
+              "VALUES(?1, ?1, 'alice', ?2, 0, 0)",
+              folder, at("alice/" + folder));
+    d.commit();
+    const auto targets = [&] {
+        std::string all;
+        for (const Row& row : d.all("SELECT target_dir FROM upload_links ORDER BY id DESC"))
+            all += row["target_dir"].text().substr(at("").size()) + "|";
+        return all;
+    };
+    rename(alice, "in", "received");
+    EXPECT_EQ(targets(), "alice/received/photos|alice/in 2|");
+    move_all(alice, {"received"}, "in 2");
+    EXPECT_EQ(targets(), "alice/in 2/received/photos|alice/in 2|");
+    move(admin, "alice/in 2", "bob");
+    EXPECT_EQ(targets(), "alice/in 2/received/photos|alice/in 2|")
+        << "alice's links reach nobody else's folders";
+}
+
 TEST_F(Folders, MoveToAnotherDiskAsTheyAre) {
     make_folders(at("alice/\xff"));
     replace_file(at("alice/\xff/file"), "x", 0604);

@@ -98,6 +98,18 @@ TEST_F(SilentDisks, MayStillAnswerNowAndThen) {
     EXPECT_EQ(pages[0].get().bytes, 7u);
     EXPECT_FALSE(pages[1].get().known);
     EXPECT_EQ(pages[2].get().bytes, 5u);
+    EXPECT_EQ(decision.wait_for(std::chrono::seconds(0)), std::future_status::timeout)
+        << "a drive may need that long to wake up";
+    CONFIG.update([](json_object& all) {
+        all["quota_vault_notice"] = {"carol"};
+        all["web_users"].get_object()["carol"] = {{"role", "tenant"}, {"quota_gb", 1}};
+    });
+    auto notice = std::async(std::launch::async, quota_vault_alert);
+    usleep(100'000);
+    watch_disks_for(30);
+    ASSERT_EQ(notice.wait_for(std::chrono::seconds(1)), std::future_status::ready);
+    EXPECT_EQ(notice.get(), std::vector<std::string>{"carol"});
+    ASSERT_EQ(decision.wait_for(std::chrono::seconds(1)), std::future_status::ready);
 }
 
 TEST_F(SilentDisks, CanBeTheWholeStorage) {

@@ -95,8 +95,11 @@ const makeLink = async (path) => {
 
 const actions = {
   rename: ({ path, name }) => {
-    const newname = prompt({{ t("rename_folder_ph")|tojson }}, name)?.trim();
-    if (newname && newname !== name) submit($("#renamefolder"), { path, newname });
+    const newname = prompt({{ t("rename_folder_ph")|tojson }}, name)?.trim(), form = $("#renamefolder");
+    if (!newname || newname === name) return;
+    form.elements.newname.value = newname;
+    if (!form.checkValidity()) return alert(form.elements.newname.title);  // the browser is silent about hidden fields
+    submit(form, { path });
   },
   move: ({ path, name }) => {
     const box = $("#movefolder");

@@ -17,7 +17,8 @@ const tellTv = async (message) => {
   } catch {}
 };
 
-// The framework comes from its maker's address, perhaps late, perhaps never: no page waits for it.
+// The framework comes from its maker's address, perhaps late, perhaps never: no page waits for it, nor
+// shows itself as loading meanwhile.
 const whenCastIsReady = (start) => {
   const attempt = () => {
     if (!window.cast?.framework || !window.chrome?.cast) return;
@@ -35,7 +36,7 @@ const whenCastIsReady = (start) => {
   const script = document.createElement("script");
   script.src = "https://www.gstatic.com/cv/js/sender/v1/cast_sender.js?loadCastFramework=1";
   script.async = true;
-  document.head.append(script);
+  window.addEventListener("load", () => document.head.append(script));
 };
 
 // What the TV is to play, from the panel's answer. It never learns a file's name.
