@@ -2,6 +2,7 @@
 
 #include <net/if.h>
 
+#include <map>
 #include <memory>
 
 #include "platform/addresses.h"
@@ -14,15 +15,16 @@ std::string text_or_none(const std::string& path) {
     return is_file(path) ? read_file(path) : "";
 }
 
-// Whether the interface has a stanza "iface NAME inet static".
-bool is_static(const std::string& iface) {
+// How the host's file brings up each card: "static", "dhcp", "manual".
+std::map<std::string, std::string> methods() {
+    std::map<std::string, std::string> found;
     for (const auto& line : split(text_or_none(NET_CONF), "\n")) {
         const auto words = split_words(line);
-        if (words.size() >= 4 && words[0] == "iface" && words[1] == iface && words[2] == "inet" &&
-            words[3] == "static")
-            return true;
+        if (words.size() < 4 || words[0] != "iface" || words[1] == "lo" || words[2] != "inet")
+            continue;
+        if (std::string& method = found[words[1]]; method != "static") method = words[3];
     }
-    return false;
+    return found;
 }
 
 std::string resolvers() {
@@ -48,12 +50,15 @@ std::string net_primary_iface() {
 
 NetStatus net_status() {
     const std::string iface = net_primary_iface();
+    const auto cards = methods();
+    const auto card = cards.find(iface);
     return {.iface = iface,
             .ip = interface_ipv4(iface),
             .gateway = default_route().gateway,
-            .mode = is_static(iface) ? "static" : "dhcp",
+            .mode = card != cards.end() && card->second == "static" ? "static" : "dhcp",
             .dns = resolvers(),
-            .pending = net_change_pending()};
+            .pending = net_change_pending(),
+            .lasting = cards.empty() || card != cards.end()};
 }
 
 std::string net_render(const NetConfig& config) {

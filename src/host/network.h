@@ -22,6 +22,7 @@ struct NetStatus {
     std::string mode;      // "static" or "dhcp"
     std::string dns;       // at most three resolvers, a blank between them
     bool pending = false;  // a change waits for its confirmation
+    bool lasting = true;   // false: the file names other cards only, this one ends with a restart
 };
 NetStatus net_status();
 bool net_change_pending();

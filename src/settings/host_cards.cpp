@@ -121,7 +121,7 @@ void save_network() {
         wanted.dns = join(split_words(replace_all(sent("dns"), ",", " ")), " ");
         check_fixed_address(wanted);
     }
-    const bool same = wanted.mode == now.mode &&
+    const bool same = now.lasting && wanted.mode == now.mode &&
                       (wanted.mode == "dhcp" || (wanted.cidr == now.ip && wanted.dns == now.dns &&
                                                  wanted.gateway == now.gateway));
     // What still waits for its confirmation is about to revert, and needs a new chance.

@@ -222,6 +222,12 @@ TEST_F(Network, AnAdministratorChangesItFromTheSettings) {
     usleep(200'000);
     EXPECT_EQ(member(stranger.get(link + "&ajax=1").as_json(), "ok"), true);
     EXPECT_EQ(stranger.get(link + "&ajax=1").as_json(), json({{"ok", false}, {"early", false}}));
+
+    // The card has another name by now, and somebody has just asked for an address by hand.
+    replace_file(NET_CONF, "auto old0\niface old0 inet dhcp\n");
+    run({"ip", "route", "add", "default", "dev", "eth7"});
+    ASSERT_EQ(post("", "", "", "dhcp").status, 200) << "the next start would bring up no card";
+    EXPECT_NE(read_file(NET_CONF).find("\niface eth7 inet dhcp\n"), std::string::npos);
 }
 
 }  // namespace
