@@ -52,7 +52,7 @@ Response index() {
                  {"folders", storage::list_folders(owners)},
                  {"folder_tree", storage::list_folder_tree()},
                  {"mount", storage::storage_usage("", me)},
-                 {"missing_disks", names_of(admin ? storage::missing_disks() : Names())},
+                 {"missing_disks", names_of(admin ? storage::missing_places() : Names())},
                  {"away", !admin && storage::is_away(storage::jail_root())},
                  {"mylog", my_sign_ins(me)},
                  {"ftp_suspended", suspended},

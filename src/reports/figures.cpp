@@ -150,7 +150,7 @@ json_object reports_data() {
             {"never", never},
             {"n_never", never.size()},
             {"mount", storage::storage_usage(STORAGE_ROOT)},
-            {"missing_disks", join(storage::missing_disks(), ", ")},
+            {"missing_disks", join(storage::missing_places(), ", ")},
             {"max_files", largest(per, "files")},
             {"by_day", days},
             {"max_day", largest(days, "count")},

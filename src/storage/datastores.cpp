@@ -120,6 +120,16 @@ std::vector<std::string> missing_disks() {
     return missing;
 }
 
+std::vector<std::string> missing_places() {
+    std::vector<std::string> missing = missing_disks();
+    for (const std::string& tenant : accounts::tenant_names()) {
+        const std::string home = join_path(STORAGE_ROOT, tenant);
+        const auto holds_it = [&](const std::string& disk) { return is_within(home, disk); };
+        if (std::ranges::none_of(missing, holds_it) && !is_folder(home)) missing.push_back(home);
+    }
+    return missing;
+}
+
 void watch_disks() {
     std::vector<std::string> points;
     for (const Mount& mount : read_mounts("/proc/self/mounts"))

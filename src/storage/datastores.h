@@ -33,6 +33,9 @@ bool is_mounted(const std::string& real_path);  // a drive that was pulled out s
 
 // Disks of that table without which part of the storage is away, by their mount points.
 std::vector<std::string> missing_disks();
+// Those, and the tenants' homes that aren't there although no missing disk of the table holds them: for
+// administrators to read.
+std::vector<std::string> missing_places();
 bool is_on_missing_disk(const std::string& real_path);
 // Whether what lies there is away. What is stored meanwhile would land on the system's disk, and
 // the next mount would hide it.

@@ -174,7 +174,7 @@ TEST_F(Tenants, StoreNothingBesideAMissingDisk) {
     EXPECT_EQ(alice.post("/vault/create", {{"pass", "twelve letters"}, {"pass2", "twelve letters"}})
                   .status,
               503);
-    EXPECT_TRUE(admin.get("/").has("<b>" + at("datastore1") + "</b>"));
+    EXPECT_TRUE(admin.get("/").has("<b>" + at("datastore1") + ", " + at("alice") + "</b>"));
     EXPECT_EQ(
         erase("alice", "1"),
         "Tenant 'alice' was not deleted, its data is still there: its disk is missing. Connect "

@@ -83,5 +83,15 @@ TEST(Dashboard, IsThereWhileTheDiskBehindTheStorageIsNot) {
     }
 }
 
+// As on another host with the settings alone: no table names the disk.
+TEST(Dashboard, TellsTheAdministratorOfHomesThatArentThere) {
+    Panel panel({{"web_users", {{"alice", Panel::user("alice", "tenant")}}}});
+    Client admin = panel.signed_in("admin");
+    EXPECT_FALSE(admin.get("/").has("A disk is missing"));
+    ASSERT_EQ(::rmdir((panel.storage + "/alice").c_str()), 0);
+    for (const char* page : {"/", "/reports"})
+        EXPECT_TRUE(admin.get(page).has("<b>" + panel.storage + "/alice</b>")) << page;
+}
+
 }  // namespace
 }  // namespace zarn::reports
