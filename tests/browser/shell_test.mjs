@@ -164,7 +164,9 @@ panelTest("on a phone the menu is a drawer, for fingers and for the keyboard", a
   await settled(false);
 });
 
-panelTest("whoever sends a form comes back to where he was", { web_users: { acme: user("acme") } }, async (panel) => {
+panelTest("whoever sends a form comes back to where he was", {
+  scheduler_enabled: true, web_users: { acme: user("acme") },
+}, async (panel) => {
   mkdirSync(`${panel.storage}/acme`, { recursive: true });
   for (let i = 100; i < 400; i++) writeFileSync(`${panel.storage}/acme/${i}.txt`, "x".repeat(i));
   const page = await panel.open("/browse/", { user: "acme" });
@@ -190,6 +192,17 @@ panelTest("whoever sends a form comes back to where he was", { web_users: { acme
   await page.locator(".flash.err", { hasText: "Could not create folder" }).waitFor();
   await page.waitForLoadState();
   assert.equal(await page.inputValue("#newfolder"), "200.txt");
+  await page.goto("/scheduler/new");
+  await page.fill("[name=name]", "My job");
+  await page.fill("textarea", "echo one");
+  await page.click("summary:text('Advanced')");
+  await page.check("[name=use_cron]");
+  await page.fill("#cron", "99 * *");
+  await page.press("#cron", "Enter");
+  await page.locator(".flash.err", { hasText: "cron" }).waitFor();
+  await page.waitForLoadState();
+  assert.equal(await page.inputValue("#cron"), "99 * *");
+  assert.equal(await page.isVisible("#cron"), true);
 
   // A refused form keeps what was typed, but no password; the browser itself refuses what can't be right.
   const admin = await panel.open("/tenants", { user: "admin" });

@@ -43,6 +43,11 @@ panelTest("a vault is created, filled, locked and opened again", { web_users: { 
 
   await page.click("summary");
   await panel.picture(page, "vault-change");
+  for (const name of ["current", "pass", "pass2"]) await page.fill(`details [name=${name}]`, "not the passphrase");
+  await page.click("details button:not([type])");
+  await page.locator(".flash.err").waitFor();
+  await page.waitForLoadState();
+  assert.equal(await page.isVisible("#current"), true, "the refused form stays open");
   await page.click("form[action$=lock] button");
   await page.locator("form[action$=unlock]").waitFor();
   await panel.picture(page, "vault-locked");

@@ -39,10 +39,12 @@
     typed: fieldsOf(form).map((field) => field.matches(SECRET + "," + SWITCH) ? null : field[stateOf(field)]),
   });
 
+  const unfold = (element) => element.closest("details")?.setAttribute("open", "");
   const change = (field, value) => {
     const state = stateOf(field);
     if (value === null || field[state] === value) return;
     field[state] = value;
+    unfold(field);
     for (const type of ["input", "change"]) field.dispatchEvent(new Event(type, { bubbles: true }));
   };
 
@@ -52,6 +54,7 @@
     filters().forEach((input, i) => change(input, texts[i] ?? ""));
     goOnFrom(controls()[at]);
     if (refused && form && shapeOf(form) === shape) {
+      unfold(form);
       fieldsOf(form).forEach((field, i) => change(field, typed[i]));
       if (typed.some(Boolean)) form.querySelector(":invalid:not(fieldset)")?.focus({ preventScroll: true });
     }
