@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/constants.h"
+#include "host/fstab.h"
 #include "platform/crypto.h"
 #include "platform/files.h"
 #include "platform/fixed_texts.h"
@@ -81,6 +82,22 @@ std::string missing_place(const json_array& drives, const std::vector<storage::M
     return "";
 }
 
+// Whoever may erase a drive reads what is on it. The datastores of a host that was set up anew are such
+// drives, too.
+void set_content(Disk& disk, const json& drive, const std::vector<storage::Mount>& table) {
+    std::vector<std::string> found;
+    for (const json* device : devices_of(drive)) {
+        const std::string kind = text_of(member(*device, "fstype")),
+                          label = text_of(member(*device, "label"));
+        if (!kind.empty()) found.push_back(trim(kind + " " + label));
+        const std::string mount = join_path(STORAGE_ROOT, label);
+        if (kind == "ext4" && storage::is_datastore_name(label) &&
+            std::ranges::none_of(table, [&](auto& entry) { return entry.point == mount; }))
+            disk.former_entry = fstab_entry(text_of(member(*device, "uuid")), mount);
+    }
+    disk.content = join(found, ", ");
+}
+
 void set_status(Disk& disk, const json& drive, const json_array& drives,
                 const std::vector<storage::Mount>& table) {
     const std::string content = text_of(member(drive, "fstype"));
@@ -145,6 +162,7 @@ std::vector<Disk> list_block_disks() {
                   .readonly = truthy(member(device, "ro"))};
         if (disk.path.empty()) disk.path = "/dev/" + name;
         set_status(disk, device, devices, table);
+        if (disk.status == "data") set_content(disk, device, table);
         disks.push_back(std::move(disk));
     }
     return disks;

@@ -25,6 +25,8 @@ struct Disk {
     std::string status;
     std::string datastore;  // its name, where it is one
     std::string place;
+    std::string content;       // "ext4 datastore1, swap": kinds and labels; "" when unknown
+    std::string former_entry;  // of a datastore that the host doesn't know: its line of the table
 };
 std::vector<Disk> list_block_disks();                    // whole drives
 std::string first_partition(const std::string& device);  // "/dev/sdb1"; "" when none shows

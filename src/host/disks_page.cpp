@@ -67,7 +67,9 @@ Response disks() {
                           {"readonly", disk.readonly},
                           {"status", disk.status},
                           {"datastore", disk.datastore},
-                          {"place", disk.place}});
+                          {"place", disk.place},
+                          {"content", disk.content},
+                          {"former_entry", disk.former_entry}});
     }
     for (const auto& store : storage::configured_datastores())
         stores.push_back(

@@ -36,11 +36,15 @@ std::vector<std::string> fstab_read() {
     return split(read_file(FSTAB), "\n");
 }
 
+std::string fstab_entry(const std::string& uuid, const std::string& mount) {
+    return format("UUID=%s  %s  ext4  %s  0  0", uuid, mount, DS_MOUNT_OPTS);
+}
+
 void fstab_add(const std::string& uuid, const std::string& mount) {
     auto lines = lines_without(mount);
     while (!lines.empty() && lines.back().empty()) lines.pop_back();
     lines.push_back(MARK);
-    lines.push_back(format("UUID=%s  %s  ext4  %s  0  0", uuid, mount, DS_MOUNT_OPTS));
+    lines.push_back(fstab_entry(uuid, mount));
     fstab_write(lines);
 }
 

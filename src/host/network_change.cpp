@@ -70,9 +70,12 @@ void restore_copies() {
     }
 }
 
-// What a file of the host's says beyond that about one interface: of the others, and of its IPv6.
-std::string others_in(const std::string& file, const std::string& iface) {
-    std::string kept;
+// What a file of the host's says beyond the new settings of one interface: of the others, and of its IPv6.
+std::string others_in(const std::string& file, const NetConfig& config) {
+    const std::string& iface = config.iface;
+    const auto address_of = [](const std::string& cidr) { return cidr.substr(0, cidr.find('/')); };
+    std::string kept, name;  // of the interface whose lines are kept, from `start` on
+    size_t start = 0;
     bool keep = false;
     for (const std::string& line : split(file, "\n")) {
         auto words = split_words(line);
@@ -93,7 +96,14 @@ std::string others_in(const std::string& file, const std::string& iface) {
             const bool rewritten =
                 words.size() > 2 && words[2] == "inet" && (words[1] == iface || words[1] == "lo");
             keep = !rewritten;
+            name = words.size() > 1 ? words[1] : "";
+            start = kept.size();
             if (keep) kept += line + "\n";
+        } else if (keep && first == "address" && words.size() > 1 &&
+                   address_of(words[1]) == address_of(config.cidr)) {
+            // A former card, or the port where the cable was: answers would leave through there.
+            kept.replace(start, kept.npos, format("iface %s inet manual\n", name));
+            keep = false;
         } else if (keep && first[0] != '#') {
             kept += line + "\n";
         }
@@ -231,7 +241,7 @@ std::string net_apply_with_deadman(const NetConfig& config) {
                 {"mode", config.mode},
                 {"ts", now()},
                 {"keep", replaces ? member(waiting, "keep") : address_to_keep(config.iface)}});
-            replace_file(NET_CONF, net_render(config) + others_in(old, config.iface));
+            replace_file(NET_CONF, net_render(config) + others_in(old, config));
         } catch (const OsError& error) {
             try {  // the marker last: without it nobody reverts what stays of the change
                 if (read_file(NET_CONF) != old) replace_file(NET_CONF, old);
@@ -288,10 +298,11 @@ bool net_confirm(const std::string& token) {
 Response net_confirm_route() {
     const std::string token = request().query.get("token");
     const bool ok = net_confirm(token);
-    if (!request().query.get("ajax").empty()) return json_response({{"ok", ok}});
-    return web::render("NET_CONFIRMED", {{"ok", ok},
-                                         {"early", !ok && comes_too_early(token)},
-                                         {"base", accounts::base_for(request().host_name())}});
+    const bool early = !ok && comes_too_early(token);
+    if (!request().query.get("ajax").empty()) return json_response({{"ok", ok}, {"early", early}});
+    return web::render(
+        "NET_CONFIRMED",
+        {{"ok", ok}, {"early", early}, {"base", accounts::base_for(request().host_name())}});
 }
 
 void net_restore_on_boot() {

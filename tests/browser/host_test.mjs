@@ -30,7 +30,8 @@ panelTest("time, address and disks", async (panel) => {
   await page.fill("#address", "192.0.2.20/24");
   await page.fill("#gateway", "192.0.2.1");
   await page.clock.install();
-  await page.route("**/net/confirm*", (route) => route.fulfill({ json: { ok: false } }));
+  let early = true;
+  await page.route("**/net/confirm*", (route) => route.fulfill({ json: { ok: false, early } }));
   const refused = page.waitForResponse("**/net/confirm*");
   await page.click("text=Apply network settings");
   await page.waitForSelector("text=Confirm the new network settings");
@@ -42,6 +43,9 @@ panelTest("time, address and disks", async (panel) => {
   const confirmed = await panel.open(new URL(link).pathname + new URL(link).search);
   await confirmed.waitForSelector("text=Network settings confirmed");
   await panel.picture(confirmed, "net-confirmed");
+  early = false;  // as when another administrator's change has taken its place
+  await page.clock.runFor(2e3);
+  await page.waitForSelector("text=These settings have been changed since you opened the page.");
   await page.goto("/disks");
   await page.waitForSelector("text=this looks like a test instance");
   await panel.picture(page, "disks");

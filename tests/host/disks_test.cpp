@@ -8,6 +8,7 @@
 #include <future>
 
 #include "core/constants.h"
+#include "host/fstab.h"
 #include "platform/files.h"
 #include "platform/process.h"
 #include "platform/text.h"
@@ -181,6 +182,30 @@ echo '{"blockdevices": [{"name": "sdx", "path": "/dev/sdx", "type": "disk", "chi
     EXPECT_EQ(status("/dev/sdx"), "data");
     replace_file(FSTAB, std::string(TABLE) + "UUID=of-the-files /srv/storage ext4 defaults 0 0\n");
     EXPECT_EQ(status("/dev/sdx"), "part");
+}
+
+TEST_F(Disks, WhoeverMayEraseADriveReadsWhatIsOnIt) {
+    make_folders("/dev/shm/answers");
+    replace_file("/dev/shm/answers/lsblk", R"(#!/bin/sh
+echo '{"blockdevices": [
+    {"name": "sdx", "path": "/dev/sdx", "type": "disk", "children": [
+        {"path": "/dev/sdx1", "fstype": "swap"}, {"path": "/dev/sdx2", "fstype": "LVM2_member"}]},
+    {"name": "sdy", "path": "/dev/sdy", "type": "disk", "children": [
+        {"path": "/dev/sdy1", "fstype": "ext4", "label": "datastore1", "uuid": "of-another-box"}]},
+    {"name": "sdz", "path": "/dev/sdz", "type": "disk"}]}')",
+                 0755);
+    setenv("PATH", (std::string("/dev/shm/answers:") + getenv("PATH")).c_str(), 1);
+    const auto seen = [] {
+        std::string text;
+        for (const Disk& disk : list_block_disks())
+            text += format("%s: %s; %s\n", disk.status, disk.content, disk.former_entry);
+        return text;
+    };
+    const std::string entry = "UUID=of-another-box  /storage/datastore1  ext4  ";
+    EXPECT_EQ(seen(), "data: swap, LVM2_member; \ndata: ext4 datastore1; " + entry + DS_MOUNT_OPTS +
+                          "  0  0\navailable: ; \n");
+    replace_file(FSTAB, "UUID=1 /storage/datastore1 ext4 nofail 0 0\n");
+    EXPECT_EQ(seen().find(entry), std::string::npos) << "there is another one by now";
 }
 
 TEST_F(Disks, TheStorageCanBeALink) {

@@ -85,12 +85,15 @@ TEST_F(Network, AChangeRevertsToWhatWasConfirmedLast) {
 TEST_F(Network, OtherInterfacesAndIPv6StayAsTheyAre) {
     const std::string others =
         "\nauto backup0\niface backup0 inet static\n    address 10.88.0.2/24\n"
-        "iface eth7 inet6 static\n    address fd07::2/64\n";
+        "iface eth7 inet6 static\n    address fd07::2/64\n"
+        "\nallow-hotplug old0\niface old0 inet manual\n";
     replace_file(NET_CONF,
                  "source-directory /etc/network/interfaces.d\nauto lo eth7 backup0\n"
                  "iface lo inet loopback\niface backup0 inet static\n"
                  "    address 10.88.0.2/24\niface eth7 inet dhcp\n    hostname box\n"
-                 "iface eth7 inet6 static\n    address fd07::2/64\n");
+                 "iface eth7 inet6 static\n    address fd07::2/64\n"
+                 "allow-hotplug old0\niface old0 inet static\n    mtu 1500\n"
+                 "    address 192.0.2.20\n    gateway 192.0.2.1\n");
     for (int i = 0; i < 2; i++) {
         net_apply_with_deadman(FIXED);
         EXPECT_EQ(read_file(NET_CONF), net_render(FIXED) + others);
@@ -214,10 +217,11 @@ TEST_F(Network, AnAdministratorChangesItFromTheSettings) {
     Client stranger = panel.client();
     EXPECT_TRUE(stranger.get("/net/confirm?token=x").has("Link no longer valid"));
     EXPECT_TRUE(stranger.get(link).has("Confirming automatically…")) << "not yet";
+    EXPECT_EQ(member(stranger.get(link + "&ajax=1").as_json(), "early"), true);
     while (!net_status().ip.empty()) usleep(10'000);
     usleep(200'000);
     EXPECT_EQ(member(stranger.get(link + "&ajax=1").as_json(), "ok"), true);
-    EXPECT_EQ(member(stranger.get(link + "&ajax=1").as_json(), "ok"), false);
+    EXPECT_EQ(stranger.get(link + "&ajax=1").as_json(), json({{"ok", false}, {"early", false}}));
 }
 
 }  // namespace

@@ -7,13 +7,18 @@
   const state = document.getElementById("state");
   let left = {{ secs }}, ticks = 0, gone = 0, done = false;
 
+  const end = (text, colour, wait) => {
+    done = true;
+    state.textContent = text;
+    state.style.color = colour;
+    setTimeout(() => { if (!isLeaving()) location.href = {{ url_for("settings")|tojson }}; }, wait);
+  };
   const confirmChange = async () => {
     const reply = await fetch(`/net/confirm?token=${encodeURIComponent(token)}&ajax=1`, { cache: "no-store" });
-    if (done || !(await reply.json()).ok) return;
-    done = true;
-    state.textContent = "✓ " + {{ t("net_ok_title")|tojson }};
-    state.style.color = "#2f9d5f";
-    setTimeout(() => { if (!isLeaving()) location.href = {{ url_for("settings")|tojson }}; }, 1500);
+    const { ok, early } = await reply.json();
+    if (done || early) return;
+    if (ok) end("✓ " + {{ t("net_ok_title")|tojson }}, "#2f9d5f", 1500);
+    else end({{ t("fw_changed")|tojson }}, "#b3261e", 4000);  // another change has taken its place
   };
   // The new address needs some seconds after the old one has gone, however long that takes.
   const moveOn = async () => {
