@@ -41,6 +41,22 @@ bool change_in(json_object& settings, std::string_view name,
     return record != nullptr;
 }
 
+// Returns the next session epoch.
+int64_t put_password(json_object& settings, const std::string& username, const std::string& hash) {
+    json_object* record = record_in(settings, username);
+    if (!record) throw ValueError("no such user: " + username);
+    const int64_t next = int_of(member(*record, "sess_epoch")) + 1;
+    (*record)["hash"] = hash;
+    (*record)["sess_epoch"] = next;
+    remove_member(*record, "must_change_pw");
+    if (text_of(member(settings, "admin_user")) == username) settings["admin_hash"] = hash;
+    return next;
+}
+
+void stay_signed_in(const std::string& username, int64_t epoch) {
+    if (has_request() && session().text("user") == username) session().set("sev", epoch);
+}
+
 }  // namespace
 
 int64_t first_epoch() {
@@ -121,17 +137,18 @@ bool change_user_at_once(std::string_view name,
 }
 
 void set_web_password(const std::string& username, const std::string& new_password) {
-    std::string hash = generate_password_hash(new_password);
-    auto epoch = CONFIG.update_and_save([&](json_object& settings) {
-        auto record = record_in(settings, username);
-        if (!record) throw ValueError("no such user: " + username);
-        int64_t next = int_of(member(*record, "sess_epoch")) + 1;
-        (*record)["hash"] = hash;
-        (*record)["sess_epoch"] = next;
-        if (text_of(member(settings, "admin_user")) == username) settings["admin_hash"] = hash;
-        return next;
-    });
-    if (has_request() && session().text("user") == username) session().set("sev", epoch);
+    const std::string hash = generate_password_hash(new_password);
+    stay_signed_in(username, CONFIG.update_and_save([&](json_object& settings) {
+        return put_password(settings, username, hash);
+    }));
+}
+
+void set_first_password(const std::string& username, const std::string& new_password) {
+    const std::string hash = generate_password_hash(new_password);
+    stay_signed_in(username, CONFIG.update([&](json_object& settings) {
+        return put_password(settings, username, hash);
+    }));
+    save_config();
 }
 
 std::string make_reset_token(const std::string& username) {

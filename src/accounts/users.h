@@ -43,6 +43,9 @@ bool change_user_at_once(std::string_view name,
 // New hash, next session epoch: every other session of the user ends at its next request, the one
 // that makes the change stays. ValueError for a name without a record.
 void set_web_password(const std::string& username, const std::string& new_password);
+// The one that a first sign-in asks for. It counts where it can't be saved, too: somebody has to get in
+// and mend that disk.
+void set_first_password(const std::string& username, const std::string& new_password);
 
 // Links of an hour and one use, with which a user sets a new password. They end with the password and
 // the address for mails that he had. In memory: a restart ends them all.

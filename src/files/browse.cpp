@@ -1,6 +1,7 @@
 #include "files/browse.h"
 
 #include "core/show.h"
+#include "files/deletes.h"
 #include "files/listing.h"
 #include "files/search.h"
 #include "files/upload_links.h"
@@ -67,6 +68,7 @@ Response browse(const std::string& subpath) {
                       {"folders", storage::dest_folders()},
                       {"here_href", storage::browse_href(relative)},
                       {"UL_DEFAULT_HOURS", upload_link_hours_default()},
+                      {"DELETE_SELECTED_MAX", DELETE_SELECTED_MAX},
                       {"search_q", query},
                       {"search_truncated", shown.truncated}});
 }

@@ -41,9 +41,7 @@ Response change_password() {
         flash(*problem, "err");
         return page("CHANGE_PW", values);
     }
-    accounts::set_web_password(user, password);
-    accounts::change_user(user,
-                          [](json_object& record) { remove_member(record, "must_change_pw"); });
+    accounts::set_first_password(user, password);
     log_info("password changed user=%s (forced=%s)", user, true);
     flash(t("pw_changed"));
     return redirect(url_for("index"));

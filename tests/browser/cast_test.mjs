@@ -51,6 +51,8 @@ panelTest("a film goes to the TV, is driven by two phones and goes on where it s
   await until(() => isPaused(tv), "the pause");
   await phone.locator("#tvtime input").fill("1000");
   await until(async () => await time(tv) === 105, "the place 15 seconds before the end");
+  await phone.locator("#tvtime input").fill("250");  // the TV's next report from there would soon count as the end
+  await until(async () => await time(tv) === 30, "a place early in the film");
 
   // Another phone finds the film, paused as it is, and takes over.
   const second = await tv.phone("/browse/", { user: "alice" });

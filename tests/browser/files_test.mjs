@@ -240,6 +240,19 @@ panelTest("every failed upload says why, and no new version of the page breaks o
   panel.complaints.length = 0;
 });
 
+panelTest("all that is selected is deleted, and the rest is seen not to be", settings, async (panel) => {
+  const home = join(panel.storage, "alice");
+  fill(home, Object.fromEntries(Array.from({ length: 1001 }, (_, i) => [`${i}.txt`, "x"])));
+  const page = await panel.open("/browse/", { user: "alice" });
+  await page.click("#pickall");
+  assert.equal(await page.locator("#pickcount").textContent(), "1000 selected");
+  const left = await page.locator("tr:has(.selchk:not(:checked)) td a").first().getAttribute("title");
+  page.once("dialog", (dialog) => dialog.accept());
+  await page.click("#delpicked button");
+  await page.locator(".flash.ok", { hasText: "1000 item(s) deleted." }).waitFor();
+  assert.deepEqual(readdirSync(home), [left]);
+});
+
 panelTest("an upload into a long list stays in sight, and leaving asks first", settings, async (panel) => {
   fill(join(panel.storage, "alice"), Object.fromEntries(Array.from({ length: 300 }, (_, i) => [`${i}.txt`, "x"])));
   const page = await panel.open("/browse/", { user: "alice", width: 390, height: 800 });

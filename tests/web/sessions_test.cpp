@@ -66,14 +66,16 @@ TEST(Sessions, HoldAFewLargeFormsEach) {
         }
     };
     std::list<Form> endless;
-    for (int i = 0; i < 8; i++)
+    const auto begin_another = [&] {
         endless.emplace_back(panel,
                              format("POST /settings HTTP/1.1\r\nHost: box\r\nCookie: session=%s\r\n"
                                     "X-CSRF-Token: %s\r\nContent-Length: 100000\r\n\r\n",
                                     admin.cookie("session"), admin.csrf()));
+    };
+    for (int i = 0; i < 8; i++) begin_another();
     const Values script = {{"code", std::string(524288, '\n')}};
-    while (admin.post("/scheduler/save", script).status != 429)
-        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    // One of them may have found its place taken by the script.
+    while (admin.post("/scheduler/save", script).status != 429) begin_another();
     EXPECT_EQ(admin.post("/settings", {{"form", "none"}}).status, 302);
     endless.front().line.write(std::string(100000, 'x'));
     EXPECT_EQ(endless.front().line.line(), "HTTP/1.1 302 Found");

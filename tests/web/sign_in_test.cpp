@@ -15,6 +15,7 @@
 #include "routes.h"
 #include "support/mail_server.h"
 #include "support/panel.h"
+#include "support/trouble.h"
 #include "web/globals.h"
 #include "web/lockout.h"
 #include "web/login_log.h"
@@ -257,6 +258,22 @@ TEST(SignIn, StepsOwedComeInTheirOrder) {
     EXPECT_EQ(client.get("/change-password").headers.get("Location"), "/settings");
     client.post("/change-password", {{"new1", "of a thief"}, {"new2", "of a thief"}});
     EXPECT_EQ(sign_in(second, "alice", password).status, 302);
+}
+
+// Somebody has to get in and mend the disk.
+TEST(SignIn, OwesNothingThatCantBeSaved) {
+    Panel panel = with_tenant({}, {{"must_change_pw", true}});
+    testing::make_read_only(panel.data);
+    Client client = panel.client();
+    sign_in(client, "alice", Panel::password_of("alice"));
+    const std::string password = "correct horse";
+    EXPECT_EQ(client.post("/change-password", {{"new1", password}, {"new2", password}}).status, 500);
+    sign_in(client, "alice", password);
+    EXPECT_EQ(client.get("/").location(), "/terms");
+    EXPECT_EQ(client.post("/terms").status, 500);
+    EXPECT_EQ(client.get("/").status, 200);
+    panel.kill();
+    run({"umount", "-l", panel.data});
 }
 
 TEST(SignIn, IsClosedToWhoeverIsBeingDeleted) {

@@ -15,8 +15,8 @@ const recount = () => {
   $("#pickcount").textContent = `${count} ${ {{ t("selected")|tojson }} }`;
   $("#picked").hidden = !count;
 };
-const pickAll = (on) => {
-  for (const box of boxes()) box.checked = on;
+const pickAll = (on) => {  // as many as are moved or deleted at once
+  boxes().forEach((box, i) => { box.checked = on && i < {{ DELETE_SELECTED_MAX }}; });
   recount();
 };
 rows.addEventListener("change", recount);
