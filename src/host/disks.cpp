@@ -82,15 +82,26 @@ std::string missing_place(const json_array& drives, const std::vector<storage::M
     return "";
 }
 
+// The other drive that has a file system of the same identity; "" for none.
+std::string twin_of(const json& device, const json_array& drives) {
+    for (const json& drive : drives)
+        for (const json* other : devices_of(drive))
+            if (other != &device && member(*other, "uuid") == member(device, "uuid"))
+                return text_of(member(drive, "path"));
+    return "";
+}
+
 // Whoever may erase a drive reads what is on it. The datastores of a host that was set up anew are such
 // drives, too.
-void set_content(Disk& disk, const json& drive, const std::vector<storage::Mount>& table) {
+void set_content(Disk& disk, const json& drive, const json_array& drives,
+                 const std::vector<storage::Mount>& table) {
     std::vector<std::string> found;
     for (const json* device : devices_of(drive)) {
         const std::string kind = text_of(member(*device, "fstype")),
                           label = text_of(member(*device, "label"));
         if (!kind.empty()) found.push_back(trim(kind + " " + label));
         const std::string mount = join_path(STORAGE_ROOT, label);
+        if (kind == "ext4") disk.twin = twin_of(*device, drives);
         if (kind == "ext4" && storage::is_datastore_name(label) &&
             std::ranges::none_of(table, [&](auto& entry) { return entry.point == mount; }))
             disk.former_entry = fstab_entry(text_of(member(*device, "uuid")), mount);
@@ -162,7 +173,7 @@ std::vector<Disk> list_block_disks() {
                   .readonly = truthy(member(device, "ro"))};
         if (disk.path.empty()) disk.path = "/dev/" + name;
         set_status(disk, device, devices, table);
-        if (disk.status == "data") set_content(disk, device, table);
+        if (disk.status == "data") set_content(disk, device, devices, table);
         disks.push_back(std::move(disk));
     }
     return disks;

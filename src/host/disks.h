@@ -26,6 +26,7 @@ struct Disk {
     std::string datastore;  // its name, where it is one
     std::string place;
     std::string content;       // "ext4 datastore1, swap": kinds and labels; "" when unknown
+    std::string twin;          // the drive that holds a copy of this one, or the original
     std::string former_entry;  // of a datastore that the host doesn't know: its line of the table
 };
 std::vector<Disk> list_block_disks();                    // whole drives

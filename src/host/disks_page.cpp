@@ -69,6 +69,7 @@ Response disks() {
                           {"datastore", disk.datastore},
                           {"place", disk.place},
                           {"content", disk.content},
+                          {"twin", disk.twin},
                           {"former_entry", disk.former_entry}});
     }
     for (const auto& store : storage::configured_datastores())

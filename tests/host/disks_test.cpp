@@ -192,18 +192,20 @@ echo '{"blockdevices": [
         {"path": "/dev/sdx1", "fstype": "swap"}, {"path": "/dev/sdx2", "fstype": "LVM2_member"}]},
     {"name": "sdy", "path": "/dev/sdy", "type": "disk", "children": [
         {"path": "/dev/sdy1", "fstype": "ext4", "label": "datastore1", "uuid": "of-another-box"}]},
-    {"name": "sdz", "path": "/dev/sdz", "type": "disk"}]}')",
+    {"name": "sdz", "path": "/dev/sdz", "type": "disk", "fstype": "ext4", "uuid": "of-another-box"},
+    {"name": "sdk", "path": "/dev/sdk", "type": "disk"}]}')",
                  0755);
     setenv("PATH", (std::string("/dev/shm/answers:") + getenv("PATH")).c_str(), 1);
     const auto seen = [] {
         std::string text;
         for (const Disk& disk : list_block_disks())
-            text += format("%s: %s; %s\n", disk.status, disk.content, disk.former_entry);
+            text +=
+                format("%s: %s; %s; %s\n", disk.status, disk.content, disk.twin, disk.former_entry);
         return text;
     };
     const std::string entry = "UUID=of-another-box  /storage/datastore1  ext4  ";
-    EXPECT_EQ(seen(), "data: swap, LVM2_member; \ndata: ext4 datastore1; " + entry + DS_MOUNT_OPTS +
-                          "  0  0\navailable: ; \n");
+    EXPECT_EQ(seen(), "data: swap, LVM2_member; ; \ndata: ext4 datastore1; /dev/sdz; " + entry +
+                          DS_MOUNT_OPTS + "  0  0\ndata: ext4; /dev/sdy; \navailable: ; ; \n");
     replace_file(FSTAB, "UUID=1 /storage/datastore1 ext4 nofail 0 0\n");
     EXPECT_EQ(seen().find(entry), std::string::npos) << "there is another one by now";
 }
