@@ -47,18 +47,19 @@ panelTest("a film goes to the TV, is driven by two phones and goes on where it s
   await panel.picture(tv.page, "cast-tv");
   assert.equal(await phone.locator("#player video").getAttribute("src"), null);  // it downloads nothing
 
+  await until(async () => await time(tv) > 2, "a place to go on from");
   await phone.click("#playpause");
   await until(() => isPaused(tv), "the pause");
-  await phone.locator("#tvtime input").fill("1000");
-  await until(async () => await time(tv) === 105, "the place 15 seconds before the end");
-  await phone.locator("#tvtime input").fill("250");  // the TV's next report from there would soon count as the end
-  await until(async () => await time(tv) === 30, "a place early in the film");
 
   // Another phone finds the film, paused as it is, and takes over.
   const second = await tv.phone("/browse/", { user: "alice" });
   await openFilm(second);
   await button(second, "Resume on TV").click();
   await button(second, "Stop casting").waitFor();
+  for (const [share, place] of [["1000", 105], ["250", 30]]) {  // never so near the end that it is lost
+    await second.locator("#tvtime input").fill(share);
+    await until(async () => await time(tv) === place, `the place at ${place} seconds`);
+  }
   await second.click("#playpause");
   await until(async () => !await isPaused(tv), "the film going on");
   assert.equal(tv.loads.length, 1);
