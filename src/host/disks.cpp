@@ -101,7 +101,7 @@ void set_content(Disk& disk, const json& drive, const json_array& drives,
                           label = text_of(member(*device, "label"));
         if (!kind.empty()) found.push_back(trim(kind + " " + label));
         const std::string mount = join_path(STORAGE_ROOT, label);
-        if (kind == "ext4") disk.twin = twin_of(*device, drives);
+        if (kind == "ext4" && disk.twin.empty()) disk.twin = twin_of(*device, drives);
         if (kind == "ext4" && storage::is_datastore_name(label) &&
             std::ranges::none_of(table, [&](auto& entry) { return entry.point == mount; }))
             disk.former_entry = fstab_entry(text_of(member(*device, "uuid")), mount);
