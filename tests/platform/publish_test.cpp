@@ -305,6 +305,24 @@ TEST_F(OtherDisk, WhatIsBeingWrittenStays) {
     EXPECT_EQ(names(there + "/backup/day"), std::set<std::string>{});
 }
 
+// Somebody deletes the folder into which it moves, or what he takes for a left-over in there.
+TEST_F(OtherDisk, WhatIsDeletedFromACopyIsStillInTheSource) {
+    for (int i = 0; i < 300; i++) {
+        make_folders(format("%s/sets/%d", here, i));
+        replace_file(format("%s/sets/%d/a", here, i), "x");
+    }
+    std::thread other([&] {
+        while (names(there).empty()) std::this_thread::yield();
+        const std::string copy = join_path(there, *names(there).begin());
+        while (!remove_file(copy + "/sets/0/a") && exists(copy)) std::this_thread::yield();
+    });
+    EXPECT_THROW(move_to(here + "/sets", there + "/sets"), OsError);
+    other.join();
+    EXPECT_TRUE(exists(here + "/sets/0/a"));
+    EXPECT_EQ(names(here + "/sets").size(), 300u);
+    EXPECT_TRUE(names(there).empty());
+}
+
 // Backup programs remove old sets while somebody moves the whole to another disk.
 TEST_F(OtherDisk, WhatGoesMeanwhileDoesntStopAMove) {
     for (int i = 0; i < 300; i++) make_folders(format("%s/sets/%d/in", here, i));
