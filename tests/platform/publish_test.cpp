@@ -42,6 +42,8 @@ std::set<std::string> names(const std::string& folder) {
     return names;
 }
 
+std::function<void()> when_flushed;  // a whole disk
+
 // Other disks, in a mount namespace that ends with the test program.
 class OtherDisk : public ::testing::Test {
   protected:
@@ -63,6 +65,12 @@ class OtherDisk : public ::testing::Test {
 };
 
 }  // namespace
+
+// Takes the place of the C library's own.
+extern "C" int syncfs(int fd) noexcept {
+    if (when_flushed) when_flushed();
+    return int(::syscall(SYS_syncfs, fd));
+}
 
 TEST(Publish, FindsTheFirstFreeName) {
     TempFolder t;
@@ -307,19 +315,14 @@ TEST_F(OtherDisk, WhatIsBeingWrittenStays) {
 
 // Somebody deletes the folder into which it moves, or what he takes for a left-over in there.
 TEST_F(OtherDisk, WhatIsDeletedFromACopyIsStillInTheSource) {
-    for (int i = 0; i < 300; i++) {
-        make_folders(format("%s/sets/%d", here, i));
-        replace_file(format("%s/sets/%d/a", here, i), "x");
-    }
-    std::thread other([&] {
-        while (names(there).empty()) std::this_thread::yield();
-        const std::string copy = join_path(there, *names(there).begin());
-        while (!remove_file(copy + "/sets/0/a") && exists(copy)) std::this_thread::yield();
-    });
+    make_folders(here + "/sets");
+    for (const char* name : {"/sets/a", "/sets/b"}) replace_file(here + name, "x");
+    when_flushed = [&] {
+        remove_file(join_path(there, *names(there).begin()) + "/sets/a");
+        when_flushed = {};
+    };
     EXPECT_THROW(move_to(here + "/sets", there + "/sets"), OsError);
-    other.join();
-    EXPECT_TRUE(exists(here + "/sets/0/a"));
-    EXPECT_EQ(names(here + "/sets").size(), 300u);
+    EXPECT_EQ(names(here + "/sets"), (std::set<std::string>{"a", "b"}));
     EXPECT_TRUE(names(there).empty());
 }
 
