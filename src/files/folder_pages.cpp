@@ -297,8 +297,8 @@ Response move_files() {
     } catch (const ValueError&) {
         return back(here, "Invalid destination folder.");
     }
-    if (!is_folder(destination)) return back(here, "Destination folder does not exist.");
     if (storage::is_away(destination)) return back(here, AWAY);
+    if (!is_folder(destination)) return back(here, "Destination folder does not exist.");
 
     auto sources = request().form().all("srcs");
     sources.resize(std::min<size_t>(sources.size(), DELETE_SELECTED_MAX));

@@ -141,7 +141,7 @@ bool undo_change(const Vault& vault, const Key& old_key) {
 }
 
 // Settings and disk may come from copies of different days: the passphrase of the files counts.
-void follow_disk(const Vault& vault) {
+void follow_disk(const Vault& vault) try {
     const json meta = meta_in(vault.folder);
     const json_object record = accounts::web_user(vault.user);
     if (meta.is_null() || meta == member(record, "vault") || meta == member(record, "vault_prev"))
@@ -151,6 +151,8 @@ void follow_disk(const Vault& vault) {
         record["vault"] = meta;
         remove_member(record, "vault_prev");
     });
+} catch (const OsError& error) {  // a bad spot in the index keeps nobody from the files
+    log_warning("the vault of %s opens with the passphrase of the settings: %s", vault.user, error);
 }
 
 // Earlier versions wrote no meta behind the index.

@@ -162,6 +162,23 @@ TEST_F(Folders, LeaveNoHalfCopyAfterAPowerCut) {
     run({"umount", at("datastore1")});
 }
 
+TEST_F(Folders, ArriveWholeWhileSomebodyCallsTheProgramByHand) {
+    make_folders(at("datastore1"));
+    ASSERT_TRUE(run({"mount", "-t", "tmpfs", "disk", at("datastore1")}).ok());
+    make_folders(at("alice/many"));
+    for (int i = 0; i < 20'000; i++)
+        open_file(at("alice/many/") + std::to_string(i), O_CREAT | O_WRONLY);
+    std::thread moving([&, client = admin]() mutable { move(client, "alice/many", "datastore1"); });
+    while (list_folder(at("datastore1")).empty()) ::usleep(1000);
+    const RunResult second =
+        run({"env", "QUENLO_DIR=" + panel.data, "ZARN_STORAGE_ROOT=" + panel.storage,
+             format("ZARN_BIND_PORT=%d", panel.port), panel.program});
+    EXPECT_EQ(second.err, format("zarnstorage: another panel uses %s\n", panel.data));
+    moving.join();
+    EXPECT_EQ(list_folder(at("datastore1/many")).size(), 20'000u);
+    run({"umount", at("datastore1")});
+}
+
 // The power goes when a folder has just come to its new place, and its owner and the jobs that use it
 // are still the old ones.
 TEST_F(Folders, AreFollowedAfterAPowerCut) {
