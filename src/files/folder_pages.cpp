@@ -55,6 +55,7 @@ std::string refusal(const std::string& block, const std::string& path) {
             "This folder holds the home of FTP account(s): %s. Move those accounts first "
             "(otherwise their access would break).",
             first_six(Owners().accounts_under(path)));
+    if (block == "going") return storage::IS_GOING;
     return "Folder not found.";
 }
 
