@@ -272,9 +272,11 @@ Response tenant_edit(const std::string& sent_name) {
     if (!accounts::valid_email(email)) return back(here, BAD_EMAIL);
     const auto quota = parse_quota_gb(request().form().get("quota_gb"));
     if (!quota) return back(here, BAD_QUOTA);
+    // What nobody changed on this page stays as it is by now: he may have another address since.
+    const Values& form = request().form();
     accounts::change_user(name, [&](json_object& record) {
-        record["email"] = email;
-        record["quota_gb"] = *quota;
+        if (email != form.get("shown_email")) record["email"] = email;
+        if (form.get("quota_gb") != form.get("shown_quota", "-")) record["quota_gb"] = *quota;
     });
     mark_home(name);
     storage::apply_quota_enforcement(name);

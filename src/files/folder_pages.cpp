@@ -55,6 +55,7 @@ std::string refusal(const std::string& block, const std::string& path) {
             "This folder holds the home of FTP account(s): %s. Move those accounts first "
             "(otherwise their access would break).",
             first_six(Owners().accounts_under(path)));
+    if (block == "going") return storage::IS_GOING;
     return "Folder not found.";
 }
 
@@ -297,8 +298,8 @@ Response move_files() {
     } catch (const ValueError&) {
         return back(here, "Invalid destination folder.");
     }
-    if (!is_folder(destination)) return back(here, "Destination folder does not exist.");
     if (storage::is_away(destination)) return back(here, AWAY);
+    if (!is_folder(destination)) return back(here, "Destination folder does not exist.");
 
     auto sources = request().form().all("srcs");
     sources.resize(std::min<size_t>(sources.size(), DELETE_SELECTED_MAX));

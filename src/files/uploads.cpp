@@ -86,7 +86,7 @@ Outcome place(FilePart part) {
     } catch (const ValueError&) {
         return {false, "Invalid target folder."};
     }
-    if (!is_folder(base)) return {false, "Target folder does not exist."};
+    if (!storage::has_folder(base)) return {false, "Target folder does not exist."};
 
     std::vector<std::string> parts = parts_of(target.relative_path);
     const std::string name = storage::secure_filename(parts.empty() ? part.filename : parts.back());

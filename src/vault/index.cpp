@@ -111,13 +111,25 @@ json meta_in(const Folder& folder) {
     }
 }
 
-json_object Vault::files(const Key& key) const {
-    json_object files = index_for_user(*this, key, true);
+json_object Vault::files(const Key& key, std::string* damage) const {
+    json_object files;
+    try {
+        files = index_for_user(*this, key, true);
+    } catch (const ValueError& error) {
+        if (damage) *damage = error.what();
+    }
+    const auto is_ours = [&](const std::string& blob) {
+        try {
+            return opens_with(folder.open(readable(blob, key), O_RDONLY), key);
+        } catch (const OsError& error) {
+            if (error.code != EIO) throw;
+            return true;  // a bad spot on the disk hides no other file
+        }
+    };
     // The power may go before a file is listed, and backups copy the index before the files.
     for (const std::string& blob : blobs()) {
         const std::string id = split_extension(blob).first;
-        if (!files.contains(id) && opens_with(folder.open(readable(blob, key), O_RDONLY), key))
-            files[id] = {{"name", t("vault_unnamed")}};
+        if (!files.contains(id) && is_ours(blob)) files[id] = {{"name", t("vault_unnamed")}};
     }
     return files;
 }

@@ -82,6 +82,14 @@ TEST_F(Uploads, WaitForTheirDisk) {
         EXPECT_TRUE(reply.has("Its disk is missing")) << reply.body;
         EXPECT_FALSE(exists(at(folder) + "/a.txt"));
     }
+    // What it holds isn't gone. This is also what whoever sends while it fails hears.
+    const std::string photos = storage::path_token("datastore1/photos");
+    EXPECT_TRUE(admin.upload("/upload", {{"a.txt", "x"}}, {{"base", photos}, {"xhr", "1"}})
+                    .has("Its disk is missing"));
+    EXPECT_TRUE(admin.post("/upload_url", {{"base", photos}, {"url", "http://1.1.1.1/a"}})
+                    .has("Its disk is missing"));
+    EXPECT_EQ(admin.said(admin.post("/move", {{"dest", photos}})),
+              "The disk with the destination folder is missing.");
     replace_file("/etc/fstab", "");
     EXPECT_EQ(upload("datastore1", "a.txt").status, 200);
 }

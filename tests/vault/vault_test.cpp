@@ -9,6 +9,7 @@
 #include <atomic>
 #include <map>
 #include <random>
+#include <set>
 #include <thread>
 
 #include "core/constants.h"
@@ -343,11 +344,24 @@ TEST_F(Vaults, TellWhatWasDamaged) {
     const std::string damaged = text_of(member(store("new", "x").as_json(), "msg"));
     EXPECT_TRUE(damaged.starts_with("The vault's list of files is damaged")) << damaged;
     EXPECT_EQ(alice.said(alice.post("/vault/delete/" + id)), damaged);
-    EXPECT_TRUE(alice.get("/vault").has(damaged.substr(20)));
-    EXPECT_FALSE(alice.get("/vault").has("The vault is empty"));
     EXPECT_EQ(read_file(index), names.substr(0, names.size() / 2));
     EXPECT_EQ(on_disk(".tv"), (std::vector<std::string>{id + ".tv"}));
     EXPECT_EQ(change(FIRST, SECOND), FAILED);
+
+    // Nor does it take the files with it. Reading the one from /proc fails like a bad spot on a disk.
+    const std::map<std::string, std::string> unnamed{{"File without a name", large}};
+    EXPECT_EQ(contents(alice), unnamed);
+    ASSERT_EQ(mount("/proc/1/mem", index.c_str(), "", MS_BIND, ""), 0);
+    alice.post("/vault/lock");
+    EXPECT_EQ(unlock(alice, FIRST), "");
+    EXPECT_TRUE(alice.get("/vault").has(damaged.substr(20)));
+    EXPECT_EQ(contents(alice), unnamed);
+    const std::string other = folder + "/" + std::string(32, 'a') + ".tv";
+    replace_file(other, "");
+    ASSERT_EQ(mount("/proc/1/mem", other.c_str(), "", MS_BIND, ""), 0);
+    EXPECT_EQ(listed(alice).size(), 2u);
+    for (const std::string& bad : {index, other}) umount(bad.c_str());
+    remove_file(other);
     replace_file(index, names);
     EXPECT_EQ(contents(alice)["large"], large);
 }
@@ -508,6 +522,15 @@ TEST_F(Vaults, OpenWithSettingsOfAnotherDay) {
         EXPECT_EQ(unlock(alice, c.passphrase), "");
         EXPECT_EQ(contents(alice), c.holds) << c.settings << " " << c.files;
     }
+
+    // Of a damaged vault somebody brought back the index alone, from before the other passphrase.
+    run({"sh", "-c", "cd \"$0\" && cp -a second mixed && cp -a first/.zarnvault.idx mixed", kept});
+    restore("second", "mixed");
+    EXPECT_EQ(unlock(alice, FIRST), "Wrong passphrase.");
+    EXPECT_EQ(unlock(alice, SECOND), "");
+    std::set<std::string> texts;
+    for (const auto& [name, id] : listed(alice)) texts.insert(alice.get("/vault/dl/" + id).body);
+    EXPECT_EQ(texts, (std::set<std::string>{"one", "two"}));
 
     // Earlier versions kept the salt in the settings alone. Then a new vault must spare the files,
     // for other settings; and the next unlocking brings the salt to them.
