@@ -275,8 +275,10 @@ int carry_out(const Job& job, Trigger trigger, JobRun& result) {
     }
     if (result.status != "ok") return 0;
     try {
-        const auto names = publish_outputs(job, work.folders.out);
-        if (!names.empty()) add_line(result.out, transferred(job, names));
+        // Its folder may have been moved since the run began.
+        const Job latest = job_get(job.id).value_or(job);
+        const auto names = publish_outputs(latest, work.folders.out);
+        if (!names.empty()) add_line(result.out, transferred(latest, names));
         return int(names.size());
     } catch (const std::exception& error) {
         result.status = "error";

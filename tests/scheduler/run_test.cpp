@@ -325,6 +325,18 @@ TEST_F(Runs, ThatCantBeginSayWhy) {
     EXPECT_FALSE(exists(at("alice"))) << "the home of a tenant who is gone isn't made anew";
 }
 
+TEST_F(Runs, FollowTheirFolderWhereverItMoves) {
+    make_folders(at("alice/old"));
+    const Job job = add("touch $STATE_DIR/begun; sleep 1; echo >a", {.output = "old"});
+    const auto running = start_beside(job);
+    ASSERT_EQ(::rename(at("alice/old").c_str(), at("alice/new").c_str()), 0);
+    set_job_paths({.id = job.id, .owner = job.owner, .output = "new"});
+    running.wait();
+    EXPECT_TRUE(exists(at("alice/new/a")));
+    EXPECT_FALSE(exists(at("alice/old")));
+    EXPECT_NE(job_runs(job.id).at(0).out.find("transferred to new: a"), std::string::npos);
+}
+
 TEST_F(Runs, DeliverAllOrNothingWithinTheQuota) {
     const JobRun result = start("truncate -s 400M a; truncate -s 400M b; sleep 3",
                                 {.output = "", .replace_same = true});
