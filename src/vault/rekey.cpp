@@ -140,19 +140,30 @@ bool undo_change(const Vault& vault, const Key& old_key) {
     return true;
 }
 
-// Settings and disk may come from copies of different days: the passphrase of the files counts.
-void follow_disk(const Vault& vault) try {
-    const json meta = meta_in(vault.folder);
-    const json_object record = accounts::web_user(vault.user);
+// Settings and disk may come from copies of different days: the passphrase of the files counts. That
+// isn't always the index's, which may have been brought back alone. False when it is another one.
+bool follow_disk(const Vault& vault, std::string_view passphrase) try {
+    const json meta = meta_in(vault.folder), record = accounts::web_user(vault.user);
     if (meta.is_null() || meta == member(record, "vault") || meta == member(record, "vault_prev"))
-        return;
+        return true;
+    const auto files = files_like(vault, "*.tv*");
+    const auto opens_files = [&](const std::optional<Key>& key) {
+        return key && std::any_of(files.begin(), files.end(), [&](const std::string& name) {
+                   return opens(vault, name, *key);
+               });
+    };
+    const auto key = vault_key_from(passphrase, meta);
+    if (!key || !(files.empty() || opens_files(key)))
+        return opens_files(vault_key_from(passphrase, member(record, "vault")));
     log_warning("the vault of %s has another passphrase than the settings knew", vault.user);
-    end_change(vault, [&](json_object& record) {
-        record["vault"] = meta;
-        remove_member(record, "vault_prev");
+    end_change(vault, [&](json_object& settings) {
+        settings["vault"] = meta;
+        remove_member(settings, "vault_prev");
     });
+    return true;
 } catch (const OsError& error) {  // a bad spot in the index keeps nobody from the files
     log_warning("the vault of %s opens with the passphrase of the settings: %s", vault.user, error);
+    return true;
 }
 
 // Earlier versions wrote no meta behind the index.
@@ -169,7 +180,7 @@ OpenVault with_meta(OpenVault vault) {
 
 std::optional<OpenVault> open_vault(VaultLock lock, std::string_view passphrase) {
     Vault vault;
-    follow_disk(vault);
+    if (!follow_disk(vault, passphrase)) return {};
     const json_object record = accounts::web_user(vault.user);
     const json& previous = member(record, "vault_prev");
     const auto open = [&](const Key& key) {

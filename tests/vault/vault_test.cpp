@@ -9,6 +9,7 @@
 #include <atomic>
 #include <map>
 #include <random>
+#include <set>
 #include <thread>
 
 #include "core/constants.h"
@@ -521,6 +522,15 @@ TEST_F(Vaults, OpenWithSettingsOfAnotherDay) {
         EXPECT_EQ(unlock(alice, c.passphrase), "");
         EXPECT_EQ(contents(alice), c.holds) << c.settings << " " << c.files;
     }
+
+    // Of a damaged vault somebody brought back the index alone, from before the other passphrase.
+    run({"sh", "-c", "cd \"$0\" && cp -a second mixed && cp -a first/.zarnvault.idx mixed", kept});
+    restore("second", "mixed");
+    EXPECT_EQ(unlock(alice, FIRST), "Wrong passphrase.");
+    EXPECT_EQ(unlock(alice, SECOND), "");
+    std::set<std::string> texts;
+    for (const auto& [name, id] : listed(alice)) texts.insert(alice.get("/vault/dl/" + id).body);
+    EXPECT_EQ(texts, (std::set<std::string>{"one", "two"}));
 
     // Earlier versions kept the salt in the settings alone. Then a new vault must spare the files,
     // for other settings; and the next unlocking brings the salt to them.
