@@ -138,6 +138,32 @@ TEST_F(Folders, MoveToAnotherDiskAsTheyAre) {
     run({"umount", at("datastore1")});
 }
 
+// Much data takes longer than browsers wait, and people go on without an answer.
+TEST_F(Folders, LoseNothingToWhoeverDoesntWaitForAMove) {
+    make_folders(at("datastore1"));
+    ASSERT_TRUE(run({"mount", "-t", "tmpfs", "disk", at("datastore1")}).ok());
+    const auto there = [&] { return list_folder(at("datastore1")).size(); };
+    const auto meanwhile = [&](const std::vector<std::string>& paths, const auto& work) {
+        std::thread moving(
+            [&, client = admin]() mutable { move_all(client, paths, "datastore1"); });
+        while (there() == 0) ::usleep(100);
+        work();
+        moving.join();
+    };
+    make_folders(at("alice/old"));
+    replace_file(at("alice/old/large"), std::string(64 << 20, 'x'));
+    meanwhile({"alice/old/large"}, [&] { move_all(admin, {"alice/old/large"}, "datastore1"); });
+    EXPECT_EQ(there(), 1u) << "it is there twice";
+    remove_file(at("datastore1/large"));
+
+    std::vector<std::string> many;
+    for (int i = 0; i < 500; i++) many.push_back(format("alice/old/%d", i));
+    for (const std::string& path : many) replace_file(at(path), "x");
+    meanwhile(many, [&] { admin.post("/folders/delete", {{"path", path_token("alice/old")}}); });
+    EXPECT_EQ(there(), 500u);
+    run({"umount", at("datastore1")});
+}
+
 TEST_F(Folders, LeaveNoHalfCopyAfterAPowerCut) {
     make_folders(at("datastore1"));
     ASSERT_TRUE(run({"mount", "-t", "tmpfs", "disk", at("datastore1")}).ok());
