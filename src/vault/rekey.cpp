@@ -146,10 +146,10 @@ bool follow_disk(const Vault& vault, std::string_view passphrase) try {
     const json meta = meta_in(vault.folder), record = accounts::web_user(vault.user);
     if (meta.is_null() || meta == member(record, "vault") || meta == member(record, "vault_prev"))
         return true;
-    const auto files = files_like(vault, "*.tv*");
+    const auto files = vault.blobs();
     const auto opens_files = [&](const std::optional<Key>& key) {
         return key && std::any_of(files.begin(), files.end(), [&](const std::string& name) {
-                   return opens(vault, name, *key);
+                   return vault.opens(name, *key, false);
                });
     };
     const auto key = vault_key_from(passphrase, meta);

@@ -523,6 +523,13 @@ TEST_F(Vaults, OpenWithSettingsOfAnotherDay) {
         EXPECT_EQ(contents(alice), c.holds) << c.settings << " " << c.files;
     }
 
+    restore("first", "second");
+    const std::string bad = folder + "/" + std::string(32, '0') + ".tv";  // as above
+    replace_file(bad, "");
+    ASSERT_EQ(mount("/proc/1/mem", bad.c_str(), "", MS_BIND, ""), 0);
+    EXPECT_EQ(unlock(alice, SECOND), "");
+    umount(bad.c_str());
+
     // Of a damaged vault somebody brought back the index alone, from before the other passphrase.
     run({"sh", "-c", "cd \"$0\" && cp -a second mixed && cp -a first/.zarnvault.idx mixed", kept});
     restore("second", "mixed");
