@@ -63,5 +63,6 @@ class ClosedFolder {
   private:
     const std::string path_;
 };
+bool is_going(const std::string& folder);  // one is in there, or around it
 
 }  // namespace zarn::storage
