@@ -142,25 +142,34 @@ TEST_F(Folders, MoveToAnotherDiskAsTheyAre) {
 TEST_F(Folders, LoseNothingToWhoeverDoesntWaitForAMove) {
     make_folders(at("datastore1"));
     ASSERT_TRUE(run({"mount", "-t", "tmpfs", "disk", at("datastore1")}).ok());
-    const auto there = [&] { return list_folder(at("datastore1")).size(); };
-    const auto meanwhile = [&](const std::vector<std::string>& paths, const auto& work) {
-        std::thread moving(
-            [&, client = admin]() mutable { move_all(client, paths, "datastore1"); });
-        while (there() == 0) ::usleep(100);
+    const auto files_in = [&](const std::string& folder) { return list_folder(at(folder)).size(); };
+    const auto meanwhile = [&](const std::vector<std::string>& paths, const std::string& to,
+                               const auto& work) {
+        std::thread moving([&, client = admin]() mutable { move_all(client, paths, to); });
+        while (files_in(to) == 0) ::usleep(100);
         work();
         moving.join();
     };
-    make_folders(at("alice/old"));
+    const auto remove = [&](const std::string& folder) {
+        admin.post("/folders/delete", {{"path", path_token(folder)}});
+    };
+    for (const char* name : {"alice/old", "alice/new"}) make_folders(at(name));
     replace_file(at("alice/old/large"), std::string(64 << 20, 'x'));
-    meanwhile({"alice/old/large"}, [&] { move_all(admin, {"alice/old/large"}, "datastore1"); });
-    EXPECT_EQ(there(), 1u) << "it is there twice";
+    meanwhile({"alice/old/large"}, "datastore1",
+              [&] { move_all(admin, {"alice/old/large"}, "datastore1"); });
+    EXPECT_EQ(files_in("datastore1"), 1u) << "it is there twice";
     remove_file(at("datastore1/large"));
 
-    std::vector<std::string> many;
-    for (int i = 0; i < 500; i++) many.push_back(format("alice/old/%d", i));
-    for (const std::string& path : many) replace_file(at(path), "x");
-    meanwhile(many, [&] { admin.post("/folders/delete", {{"path", path_token("alice/old")}}); });
-    EXPECT_EQ(there(), 500u);
+    std::vector<std::string> there, back;
+    for (int i = 0; i < 500; i++) {
+        there.push_back(format("alice/old/%d", i));
+        back.push_back(format("datastore1/%d", i));
+        replace_file(at(there.back()), "x");
+    }
+    meanwhile(there, "datastore1", [&] { remove("alice/old"); });
+    EXPECT_EQ(files_in("datastore1"), 500u);
+    meanwhile(back, "alice/new", [&] { remove("alice/new"); });
+    EXPECT_EQ(files_in("alice/new"), 500u);
     run({"umount", at("datastore1")});
 }
 
