@@ -403,4 +403,11 @@ ClosedFolder::~ClosedFolder() {
     paths.erase(paths.find(path_));
 }
 
+bool is_going(const std::string& folder) {
+    std::lock_guard lock(closed_folders().lock);
+    return std::ranges::any_of(closed_folders().paths, [&](const std::string& closed) {
+        return is_within(closed, folder) || is_within(folder, closed);
+    });
+}
+
 }  // namespace zarn::storage

@@ -1,6 +1,7 @@
 #include "files/folder_pages.h"
 
 #include <fcntl.h>
+#include <sys/mount.h>
 #include <unistd.h>
 
 #include <thread>
@@ -10,6 +11,7 @@
 #include "platform/clock.h"
 #include "storage/folders.h"
 #include "storage/path_tokens.h"
+#include "support/trouble.h"
 
 namespace zarn::files {
 namespace {
@@ -97,9 +99,10 @@ TEST_F(Folders, MoveWithTheirUploadLinks) {
     make_folders(at("alice/in 2"));
     Db d(panel.data + "/app.db");
     for (const std::string folder : {"in/photos", "in 2"})
-        d.run("INSERT INTO upload_links(id, secret, emitter, target_dir, created, expires) "
-              "VALUES(?1, ?1, 'alice', ?2, 0, 0)",
-              folder, at("alice/" + folder));
+        d.run(
+            "INSERT INTO upload_links(id, secret, emitter, target_dir, created, expires) "
+            "VALUES(?1, ?1, 'alice', ?2, 0, 0)",
+            folder, at("alice/" + folder));
     d.commit();
     const auto targets = [&] {
         std::string all;
@@ -114,6 +117,23 @@ TEST_F(Folders, MoveWithTheirUploadLinks) {
     move(admin, "alice/in 2", "bob");
     EXPECT_EQ(targets(), "alice/in 2/received/photos|alice/in 2|")
         << "alice's links reach nobody else's folders";
+}
+
+TEST_F(Folders, AreFollowedOnceThereIsRoomToSaveIt) {
+    DB_FILE = panel.data + "/app.db";
+    make_folders(at("alice/in"));
+    db([](Db& d) {
+        d.run("INSERT INTO jobs(id, owner, name, kind, output) VALUES('1', 'alice', '', '', 'in')");
+    });
+    testing::make_read_only(panel.data);
+    EXPECT_EQ(rename(alice, "in", "out"), "Folder renamed to 'out'.");
+    ::umount2(panel.data.c_str(), MNT_DETACH);
+    const auto output = [] {
+        return db([](Db& d) { return (*d.one("SELECT output FROM jobs"))[0].text(); });
+    };
+    for (const double end = steady_now() + 30; output() != "out" && steady_now() < end;)
+        ::usleep(100'000);
+    EXPECT_EQ(output(), "out");
 }
 
 TEST_F(Folders, MoveToAnotherDiskAsTheyAre) {
@@ -137,6 +157,41 @@ TEST_F(Folders, MoveToAnotherDiskAsTheyAre) {
     run({"umount", at("datastore1")});
 }
 
+// Much data takes longer than browsers wait, and people go on without an answer.
+TEST_F(Folders, LoseNothingToWhoeverDoesntWaitForAMove) {
+    make_folders(at("datastore1"));
+    ASSERT_TRUE(run({"mount", "-t", "tmpfs", "disk", at("datastore1")}).ok());
+    const auto files_in = [&](const std::string& folder) { return list_folder(at(folder)).size(); };
+    const auto meanwhile = [&](const std::vector<std::string>& paths, const std::string& to,
+                               const auto& work) {
+        std::thread moving([&, client = admin]() mutable { move_all(client, paths, to); });
+        while (files_in(to) == 0) ::usleep(100);
+        work();
+        moving.join();
+    };
+    const auto remove = [&](const std::string& folder) {
+        admin.post("/folders/delete", {{"path", path_token(folder)}});
+    };
+    for (const char* name : {"alice/old", "alice/new"}) make_folders(at(name));
+    replace_file(at("alice/old/large"), std::string(64 << 20, 'x'));
+    meanwhile({"alice/old/large"}, "datastore1",
+              [&] { move_all(admin, {"alice/old/large"}, "datastore1"); });
+    EXPECT_EQ(files_in("datastore1"), 1u) << "it is there twice";
+    remove_file(at("datastore1/large"));
+
+    std::vector<std::string> there, back;
+    for (int i = 0; i < 500; i++) {
+        there.push_back(format("alice/old/%d", i));
+        back.push_back(format("datastore1/%d", i));
+        replace_file(at(there.back()), "x");
+    }
+    meanwhile(there, "datastore1", [&] { remove("alice/old"); });
+    EXPECT_EQ(files_in("datastore1"), 500u);
+    meanwhile(back, "alice/new", [&] { remove("alice/new"); });
+    EXPECT_EQ(files_in("alice/new"), 500u);
+    run({"umount", at("datastore1")});
+}
+
 TEST_F(Folders, LeaveNoHalfCopyAfterAPowerCut) {
     make_folders(at("datastore1"));
     ASSERT_TRUE(run({"mount", "-t", "tmpfs", "disk", at("datastore1")}).ok());
@@ -152,10 +207,13 @@ TEST_F(Folders, LeaveNoHalfCopyAfterAPowerCut) {
     });
     const auto left = [&] { return list_folder(at("datastore1")).size(); };
     while (left() == 0) ::usleep(1000);
+    const testing::Reply deletion =
+        admin.post("/folders/delete", {{"path", path_token("alice/many")}});
     panel.kill();
     moving.join();
     EXPECT_EQ(left(), 1u);
     panel.start();
+    EXPECT_EQ(admin.said(deletion), storage::IS_GOING) << "the copy isn't whole yet";
     for (const double end = steady_now() + 30; left() && steady_now() < end;) ::usleep(10'000);
     EXPECT_EQ(left(), 0u);
     EXPECT_EQ(list_folder(at("alice/many")).size(), 20'000u);
@@ -255,6 +313,16 @@ TEST_F(Folders, SelectionsMoveWithoutReplacing) {
     EXPECT_EQ(move_all(alice, {}, "in"), "Everything selected is already in that folder.");
     EXPECT_EQ(move_all(alice, {"in"}, "in/folder"),
               "Nothing moved — 1 item(s) could not be moved.");
+}
+
+TEST(FreeFolders, HoldNothingThatIsGoing) {
+    const testing::TempFolder root;
+    STORAGE_ROOT = root.path;
+    for (const char* name : {"a/b/c", "a/bc"}) make_folders(root / name);
+    const storage::FreeFolder moving(root / "a/b");
+    for (const auto& [name, block] : std::vector<std::pair<std::string, std::string>>{
+             {"a", "going"}, {"a/b", "going"}, {"a/b/c", "going"}, {"a/bc", ""}})
+        EXPECT_EQ(storage::FreeFolder(root / name).block, block) << name;
 }
 
 // --- Choosing a destination ---
