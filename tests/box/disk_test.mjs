@@ -7,7 +7,7 @@ import { connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
-import { address, agree, browser, firstSignIn, inside, install, installLater, open, restartApache, signIn, url, within } from "./box.mjs";
+import { address, agree, browser, firstSignIn, inside, install, installLater, open, signIn, url, within } from "./box.mjs";
 
 const work = mkdtempSync(join(tmpdir(), "disk-"));
 const big = join(work, "big.bin"), small = join(work, "small.txt");
@@ -124,8 +124,7 @@ test("a box with trouble", async (t) => {
     // As it was before there was room for many clients.
     shell(`sed -i '/^max_per_ip=/d' /etc/vsftpd.conf
       rm /etc/apache2/conf-enabled/zarnstorage-room.conf
-      systemctl restart vsftpd`);
-    restartApache();
+      systemctl restart vsftpd apache2`);
     inside("python3", "-c", `import json, sqlite3
 box = sqlite3.connect("/etc/quenlo/app.db")
 done = json.loads(box.execute("SELECT value FROM settings WHERE key = 'repairs_done'").fetchone()[0])
