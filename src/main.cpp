@@ -1,4 +1,6 @@
 // The panel: read the state, put the host in order, serve.
+#include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -20,6 +22,7 @@
 #include "host/public_dl.h"
 #include "media/cast.h"
 #include "platform/clock.h"
+#include "platform/files.h"
 #include "platform/log.h"
 #include "platform/publish.h"
 #include "platform/server.h"
@@ -79,9 +82,18 @@ const std::vector<BootStep>& boot_steps() {
     return steps;
 }
 
+// Somebody may call the program by hand, to see what it says. It would take what the running panel is
+// about to copy for left-overs, and delete it.
+void refuse_second_panel() {
+    static const Fd data = open_file(DATA_DIR, O_RDONLY | O_DIRECTORY);
+    if (::flock(data.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK)
+        throw ValueError("another panel uses " + DATA_DIR);
+}
+
 void initialise() {
     read_environment();
     init_db();
+    refuse_second_panel();
     migrate_json_to_db();
     load_settings();
     set_up_log();

@@ -78,6 +78,8 @@ TenantDeletion delete_tenant(const std::string& name, bool purge) {
     else if (purge && is_on_read_only_disk(join_path(STORAGE_ROOT, name)))
         result.refusal =
             "its disk can only be read. Mend it, or delete the tenant and keep the data.";
+    else if (purge && storage::is_going(join_path(STORAGE_ROOT, name)))
+        result.refusal = "something in its folder is being moved or deleted right now.";
     if (!result.refusal.empty()) return result;
 
     std::optional<web::NoSignIn> no_sign_in;

@@ -65,7 +65,7 @@ json_array list_tenants() {
     auto names = accounts::tenant_names();
     std::sort(names.begin(), names.end());
     const storage::Owners owners;
-    const auto usage = storage::usage_of_users(names, storage::Age::lately);
+    const auto usage = storage::usage_of_users(names, storage::Age::at_hand);
     json_array rows;
     for (size_t i = 0; i < names.size(); i++) {
         const uint64_t used = usage[i].bytes, quota = storage::user_quota_bytes(names[i]);
@@ -166,7 +166,7 @@ std::string welcome(const NewTenant& tenant) {
 // --- Editing ---
 
 Response edit_page(const std::string& name) {
-    const auto status = storage::apply_quota_enforcement(name, storage::Age::lately);
+    const auto status = storage::apply_quota_enforcement(name, storage::Age::at_hand);
     if (!status) return to_list("Invalid request.");
     const auto ftp = storage::Owners().tenant_ftp_accounts(name);
     return web::page("TENANT_EDIT", {{"tn",
@@ -272,9 +272,11 @@ Response tenant_edit(const std::string& sent_name) {
     if (!accounts::valid_email(email)) return back(here, BAD_EMAIL);
     const auto quota = parse_quota_gb(request().form().get("quota_gb"));
     if (!quota) return back(here, BAD_QUOTA);
+    // What nobody changed on this page stays as it is by now: he may have another address since.
+    const Values& form = request().form();
     accounts::change_user(name, [&](json_object& record) {
-        record["email"] = email;
-        record["quota_gb"] = *quota;
+        if (email != form.get("shown_email")) record["email"] = email;
+        if (form.get("quota_gb") != form.get("shown_quota", "-")) record["quota_gb"] = *quota;
     });
     mark_home(name);
     storage::apply_quota_enforcement(name);

@@ -36,6 +36,7 @@ std::string refusal(const std::string& folder, const std::string& reason) {
             "accounts first — otherwise their backups would be erased.",
             join(names, ", "));
     }
+    if (reason == "going") return storage::IS_GOING;
     return "Folder not found.";
 }
 

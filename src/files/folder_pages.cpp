@@ -1,6 +1,7 @@
 #include "files/folder_pages.h"
 
 #include <functional>
+#include <map>
 
 #include "accounts/users.h"
 #include "accounts/validate.h"
@@ -55,6 +56,7 @@ std::string refusal(const std::string& block, const std::string& path) {
             "This folder holds the home of FTP account(s): %s. Move those accounts first "
             "(otherwise their access would break).",
             first_six(Owners().accounts_under(path)));
+    if (block == "going") return storage::IS_GOING;
     return "Folder not found.";
 }
 
@@ -130,10 +132,15 @@ struct Selection {
     int moved = 0, failed = 0;
     bool left = false;  // something in the old place
     int jobs = 0;       // that followed
+    // Where they come from, and where they arrive. Who deletes such a folder meanwhile would take what
+    // still waits there, or has just come.
+    std::map<std::string, storage::ClosedFolder> left_folders = {};
+    const storage::ClosedFolder arriving{join_path(destination, ".")};
 
     void take(const std::string& token) {
         try {
             const std::string path = storage::safe_subpath(storage::detok(token));
+            left_folders.try_emplace(parent_path(path), join_path(parent_path(path), "."));
             const auto status = lstat_of(path);
             if (status && parent_path(path) == destination) return;
             if (status && take(path, status->st_mode)) {
@@ -155,7 +162,8 @@ struct Selection {
         const std::string target = join_path(destination, base_name(path));
         if (storage::is_datastore_path(target) || is_private_place(target)) return false;
         if (S_ISDIR(mode)) return take_folder(path, target);
-        if (!S_ISREG(mode)) return false;
+        if (!S_ISREG(mode) || storage::is_going(path)) return false;
+        const storage::ClosedFolder going(path);  // who asks again would get a second copy
         const std::string name = move_into(path, Folder(destination));
         storage::count_moved(path, join_path(destination, name));
         settle(owners, join_path(destination, name));
@@ -272,6 +280,7 @@ Response move_folder() {
                                  account));
     const std::string taken = format("A folder named '%s' already exists there.", name);
     if (exists(target)) return back(here, taken);
+    const storage::ClosedFolder arriving(join_path(destination, "."));
     const MoveNotes notes({{path, target}});
     try {
         if (!move_to(path, target)) return back(here, taken);
@@ -297,8 +306,8 @@ Response move_files() {
     } catch (const ValueError&) {
         return back(here, "Invalid destination folder.");
     }
-    if (!is_folder(destination)) return back(here, "Destination folder does not exist.");
     if (storage::is_away(destination)) return back(here, AWAY);
+    if (!is_folder(destination)) return back(here, "Destination folder does not exist.");
 
     auto sources = request().form().all("srcs");
     sources.resize(std::min<size_t>(sources.size(), DELETE_SELECTED_MAX));

@@ -35,7 +35,7 @@ std::string target_of(const UploadLink& link) {
     try {
         const std::string folder =
             storage::safe_storage_path(link.target_dir, storage::owner_jail(link.emitter));
-        return is_folder(folder) ? folder : "";
+        return storage::has_folder(folder) ? folder : "";
     } catch (const ValueError&) {
         return "";
     }
@@ -75,22 +75,27 @@ std::string admit_or_remove(const UploadLink& link, const std::string& folder,
     }
 }
 
-Response receive(const UploadLink& link, const std::string& folder) {
+Response receive(const UploadLink& link, const std::string& first_folder) {
     storage::Reservation behind_link = room_behind(link), room = storage::room_for(link.emitter);
     // No more than has arrived: a guest who announces a terabyte takes nobody's room with that.
-    auto part = request().file("file", [&](uint64_t size) {
+    const auto admit = [&](uint64_t size) {
         if (!behind_link.reserve(size)) throw Answered{answer("toobig", 400)};
         if (!room.reserve(size)) throw Answered{answer("quota", 400)};
-    });
+    };
+    auto part = request().file("file", admit, first_folder);
     if (!part || part->filename.empty()) return answer("No file.", 400);
     const std::string name = storage::secure_filename(part->filename);
     if (name.empty()) return answer("Bad file name.", 400);
     if (DANGEROUS_EXTS.contains(lower(split_extension(name).second))) return answer("blocked", 400);
-    if (!stays_in(folder, name)) return answer("invalid", 400);
 
+    // A large file takes hours: the link may have ended, or followed its folder to another place.
+    const auto now = upload_link_by_id(link.id, link.emitter);
+    if (!now) return answer("invalid", 400);
     const uint64_t size = part->spool.size;
-    if (const std::string refusal = link.refusal(size); !refusal.empty())
+    if (const std::string refusal = now->refusal(size); !refusal.empty())
         return answer(refusal, 400);
+    const std::string folder = target_of(*now);
+    if (folder.empty() || !stays_in(folder, name)) return answer("invalid", 400);
     const Stored stored = store(std::move(part->spool), {.folder = folder, .name = name});
     const ReceivedFile file{link.id, stored.name, int64_t(size), web::client_ip()};
     if (const std::string refusal = admit_or_remove(link, folder, file); !refusal.empty())

@@ -11,6 +11,7 @@
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/router.h"
+#include "storage/datastores.h"
 #include "storage/folders.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
@@ -88,7 +89,7 @@ Response uplink_create() {
     } catch (const ValueError&) {
         return web::refused("bad folder");
     }
-    if (!is_folder(folder)) return web::refused("not a folder", 404);
+    if (!storage::has_folder(folder)) return web::refused("not a folder", 404);
     NewUploadLink link{.emitter = me(),
                        .target_dir = folder,
                        .hours = sent("hours"),

@@ -143,6 +143,7 @@ std::optional<UploadLink> upload_link_by_secret(const std::string& secret) {
 }
 
 std::optional<UploadLink> upload_link_by_id(const std::string& id, const std::string& emitter) {
+    follow_clock();
     return first_link(db([&](Db& d) {
         return d.one("SELECT * FROM upload_links WHERE id = ? AND emitter = ?", id, emitter);
     }));
@@ -249,9 +250,7 @@ void move_links(const std::string& from, const std::string& to) {
 }
 
 void revoke_links_into(const std::string& folder) {
-    db([&](Db& d) {
-        d.run("UPDATE upload_links SET revoked = 1" + LEADS_INTO, folder + "/");
-    });
+    db([&](Db& d) { d.run("UPDATE upload_links SET revoked = 1" + LEADS_INTO, folder + "/"); });
 }
 
 }  // namespace zarn::files

@@ -67,10 +67,21 @@ bool port_in_use(int port, bool over_ipv6) {
     return connects(AF_INET, reinterpret_cast<sockaddr*>(&address), sizeof address);
 }
 
+bool port_is_free(int port) {
+    const Fd probe(socket(AF_INET6, SOCK_STREAM | SOCK_CLOEXEC, 0));  // for IPv4, too
+    const int on = 1;
+    setsockopt(probe.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    sockaddr_in6 everywhere{};
+    everywhere.sin6_family = AF_INET6;
+    everywhere.sin6_port = htons(uint16_t(port));
+    return bind(probe.get(), reinterpret_cast<sockaddr*>(&everywhere), sizeof everywhere) == 0 ||
+           errno != EADDRINUSE;
+}
+
 // A restart cuts everybody's uploads and downloads, so a reload gets the time that a busy host
 // needs.
 bool apache_bind(int port, bool wanted) {
-    for (const char* action : {"reload", "restart"}) {
+    for (const char* action : {"reload-or-restart", "restart"}) {
         apache(action);
         for (const double end = steady_now() + 5; steady_now() < end;) {
             std::this_thread::sleep_for(std::chrono::milliseconds(100));

@@ -6,8 +6,10 @@
 namespace zarn::host {
 
 std::string apache_control();     // the program that checks its sites; "" without Apache
-void apache(const char* action);  // "reload", "restart"
+void apache(const char* action);  // "reload-or-restart", "restart"
 bool port_in_use(int port, bool over_ipv6 = false);
+// Whether Apache could listen there on every address. It ends, with all of its sites, where it can't.
+bool port_is_free(int port);
 
 // Has Apache take its sites anew; false when the port isn't open then, or still is.
 bool apache_bind(int port, bool wanted);

@@ -116,8 +116,24 @@ struct Mark {
     Mark(const Mark&) = delete;
 };
 
+// Where certbot has one for this name and others, or can't read what it knew of it, it puts the next
+// into a folder of its own: "box.example-0001".
+std::string newest_issued(const std::string& domain) {
+    std::string newest = join_path(LIVE, domain);
+    if (!is_folder(LIVE)) return newest;
+    const auto issued_at = [](const std::string& folder) {
+        const auto chain = stat_of(folder + "/fullchain.pem");
+        return chain ? chain->st_mtime : 0;
+    };
+    for (const Entry& entry : list_folder(LIVE))
+        if (const std::string folder = join_path(LIVE, entry.name);
+            entry.name.starts_with(domain + "-0") && issued_at(folder) > issued_at(newest))
+            newest = folder;
+    return newest;
+}
+
 void deploy_le_cert(const std::string& domain) {
-    const std::string issued = join_path(LIVE, domain);
+    const std::string issued = newest_issued(domain);
     if (!exists(issued + "/fullchain.pem") || !exists(issued + "/privkey.pem"))
         throw ValueError("Issued certificate not found under " + issued);
     std::string failure;

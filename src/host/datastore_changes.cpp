@@ -167,6 +167,19 @@ std::string detach(const std::string& name, const std::string& spec) {
     return name + " detached. The disk and its data were left untouched.";
 }
 
+// Where a drive that is there should be mounted, but for the places that were tried; "" for none. The
+// outer ones come first: whatever is mounted below them goes when they go, and would be covered when
+// they come.
+std::string returned_place(const std::set<std::string>& tried) {
+    std::string next;
+    for (const Disk& disk : list_block_disks())
+        if (disk.status == "unmounted" && !tried.contains(disk.place) &&
+            !storage::is_on_missing_disk(parent_path(disk.place)) &&
+            (next.empty() || disk.place < next))
+            next = disk.place;
+    return next;
+}
+
 // One drive at a time, and only on the appliance.
 std::string alone(const char* what, const std::function<std::string()>& work) {
     if (!datastores_enabled())
@@ -207,12 +220,13 @@ std::string remove_datastore(const std::string& name, const std::string& spec) {
 void mount_returned_disks() {
     alone("mount", [] {
         std::string failures;
-        for (const Disk& disk : list_block_disks()) {
-            if (disk.status != "unmounted") continue;
-            disk_priv({"umount", "-l", disk.place}, "", seconds(30));  // as it was when it went
-            const auto mounted = disk_priv({"mount", disk.place}, "", seconds(60));
+        std::set<std::string> tried;
+        for (std::string place; !(place = returned_place(tried)).empty(); tried.insert(place)) {
+            disk_priv({"umount", "-l", place}, "", seconds(30));  // as it was when it went
+            const auto mounted =
+                disk_priv({"mount", "-o", "X-mount.mkdir", place}, "", seconds(60));
             if (!mounted.ok())
-                failures += format("Could not mount %s: %s\n", disk.place, said(mounted, 180));
+                failures += format("Could not mount %s: %s\n", place, said(mounted, 180));
         }
         if (!failures.empty()) throw ValueError(trim(failures));
         return "";

@@ -68,21 +68,26 @@ constexpr std::chrono::seconds PATIENCE(30);  // with one command
 // Puts the site in place. When Apache doesn't take it, everything is as it was.
 void install_site(const std::string& control) {
     const auto former = current_site();
-    for (const char* module :
-         {"ssl", "proxy", "proxy_http", "rewrite", "headers", "setenvif", "reqtimeout"})
-        run({"a2enmod", "-q", module}, {.timeout = PATIENCE});
-    replace_file(PUBLIC_DL_CONF, site_text());
-    if (!run({control, "configtest"}, {.timeout = PATIENCE}).ok()) {
+    const int port = public_dl_port();
+    const bool own = former && former->find(format("Listen %d\n", port)) != former->npos;
+    if (!own && !port_is_free(port))
+        throw ValueError(format("port %d is already in use.", port));
+    const auto go_back = [&](const std::string& why) {
         if (former)
             replace_file(PUBLIC_DL_CONF, *former);
         else
             remove_file(PUBLIC_DL_CONF);
-        apache("reload");
-        throw ValueError(
-            "Apache rejected the vhost — reverted (check the TLS certificate exists).");
-    }
-    if (!apache_bind(public_dl_port(), true))
-        throw ValueError(format("Apache did not start listening on port %d.", public_dl_port()));
+        apache("reload-or-restart");  // it may have ended
+        throw ValueError(why);
+    };
+    for (const char* module :
+         {"ssl", "proxy", "proxy_http", "rewrite", "headers", "setenvif", "reqtimeout"})
+        run({"a2enmod", "-q", module}, {.timeout = PATIENCE});
+    replace_file(PUBLIC_DL_CONF, site_text());
+    if (!run({control, "configtest"}, {.timeout = PATIENCE}).ok())
+        go_back("Apache rejected the vhost — reverted (check the TLS certificate exists).");
+    if (!apache_bind(port, true))
+        go_back(format("Apache did not start listening on port %d.", port));
 }
 
 void apply() {
@@ -143,7 +148,7 @@ int free_public_port(std::string_view typed) {
         refuse(format("port %d is used by this box (panel/SSH/FTP/HTTP)", port));
     if (port >= FTP_PASV_MIN && port <= FTP_PASV_MAX)
         refuse(format("port %d is in the passive-FTP range", port));
-    if (port_in_use(port)) refuse(format("port %d is already in use", port));
+    if (!port_is_free(port)) refuse(format("port %d is already in use", port));
     return port;
 }
 
@@ -162,7 +167,7 @@ void ensure_public_dl_boot() {
         if (wanted)
             install_site(control);
         else if (remove_file(PUBLIC_DL_CONF))
-            apache("reload");
+            apache("reload-or-restart");
     } catch (const std::runtime_error& error) {
         log_warning("public-dl boot ensure failed: %s", error);
     }

@@ -19,6 +19,7 @@
 #include "platform/log.h"
 #include "platform/text.h"
 #include "platform/threads.h"
+#include "platform/tree.h"
 
 namespace zarn {
 namespace {
@@ -270,6 +271,18 @@ class Copy {
             log_warning("%s can't keep every owner and mode on its new disk: %s", valid_utf8(name_),
                         lost_);
         check(::syncfs(target_.open(".", O_RDONLY | O_DIRECTORY).get()), name_);
+        check_whole();
+    }
+
+    // Copying takes hours, and somebody may delete the folder around the copy meanwhile: what he took
+    // from it is in the source alone.
+    void check_whole() const {
+        size_t there = 0;
+        walk_tree(target_, false, [&](const WalkEntry& entry) {
+            there += entry.type != DT_DIR;
+            return true;
+        });
+        if (there != marks_.size()) throw OsError(ECANCELED, name_);
     }
 
     void copy_entry(const Folder& folder, const std::string& folder_path, const std::string& name) {
@@ -285,7 +298,10 @@ class Copy {
         }
         if (status->st_nlink > 1) {
             auto [first, is_new] = linked_.try_emplace({status->st_dev, status->st_ino}, to);
-            if (!is_new && ::link(first->second.c_str(), to.c_str()) == 0) return;
+            if (!is_new && ::link(first->second.c_str(), to.c_str()) == 0) {
+                marks_.push_back(mark_of(*status));
+                return;
+            }
         }
         if (S_ISREG(status->st_mode)) {
             try {
@@ -333,7 +349,7 @@ class Copy {
     const CopyNote note_;
     const Folder target_;  // the hidden folder
     std::vector<Open> folders_;
-    std::vector<uint64_t> marks_;
+    std::vector<uint64_t> marks_;  // one for each name in the copy that is no folder
     std::map<std::pair<dev_t, ino_t>, std::string> linked_;  // files with several names
     std::string lost_;
 };

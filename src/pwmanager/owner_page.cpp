@@ -98,8 +98,8 @@ json_array devices_of(const Account& account) {
     return devices;
 }
 
-bool has_vault(const std::string& account) {
-    return db([&](Db& d) { return revision_in(d, account).has_value(); });
+int64_t revision_of_vault(const std::string& account) {  // 0 where there is none
+    return db([&](Db& d) { return revision_in(d, account).value_or(0); });
 }
 
 // --- The access account ---
@@ -188,7 +188,7 @@ Response pw_manager() {
                       {"totp_secret", pending},
                       {"totp_qr", pending.empty() ? "" : qr_svg(totp_uri(pending))},
                       {"devices", account ? devices_of(*account) : json_array()},
-                      {"has_vault", account && has_vault(account->name)},
+                      {"revision", account ? revision_of_vault(account->name) : 0},
                       {"server_hint", server_address()},
                       {"public_on", host::public_dl_enabled()},
                       {"dl_chrome", EXT_DL_CHROME},
@@ -240,13 +240,17 @@ Response pw_manager_revoke() {
 Response pw_reset_vault() {
     const auto account = account_on_page();
     if (!account) return to_page();
-    db([&](Db& d) {
-        // The name may be somebody else's by now, as above.
-        d.run(
+    const std::string seen = request().form().get("revision");
+    const int64_t deleted = db([&](Db& d) {
+        // The name may be somebody else's by now, as above; and whoever lost his keys can't have
+        // changed his vault since he saw the page: another one came after it.
+        return d.run(
             "UPDATE pw_vaults SET blob = NULL WHERE username = "
-            "(SELECT pwm_user FROM pw_creds WHERE pwm_user = ? AND owner = ?)",
-            account->name, account->owner);
+            "(SELECT pwm_user FROM pw_creds WHERE pwm_user = ? AND owner = ?) "
+            "AND (? = '' OR revision = ?)",
+            account->name, account->owner, seen, seen);
     });
+    if (!deleted && !seen.empty()) return to_page();
     log_warning("pw vault RESET (deleted) by owner=%s pwm_user=%s", owner(), account->name);
     flash("Vault deleted. Open the extension — it will let you create a fresh one.");
     return to_page();

@@ -73,6 +73,7 @@ void wait_for_clean_up() {
 
 std::string read_script_file(const Job& job) {
     const std::string path = storage::safe_subpath(job.script, storage::owner_jail(job.owner));
+    storage::require_disk(path);
     if (!is_file(path)) throw ValueError("script file not found");
     const Fd file = open_real(path, O_RDONLY | O_NONBLOCK);
     struct stat status {};
@@ -275,8 +276,10 @@ int carry_out(const Job& job, Trigger trigger, JobRun& result) {
     }
     if (result.status != "ok") return 0;
     try {
-        const auto names = publish_outputs(job, work.folders.out);
-        if (!names.empty()) add_line(result.out, transferred(job, names));
+        // Its folder may have been moved since the run began.
+        const Job latest = job_get(job.id).value_or(job);
+        const auto names = publish_outputs(latest, work.folders.out);
+        if (!names.empty()) add_line(result.out, transferred(latest, names));
         return int(names.size());
     } catch (const std::exception& error) {
         result.status = "error";

@@ -73,8 +73,9 @@ void add_limits(Properties& unit, const Limits& limits) {
     unit.add("RuntimeMaxSec=%d", limits.timeout_s);
     unit.add("TimeoutStopSec=10");
     // For the service manager it is a success when somebody stops a unit. Half a file would then be
-    // delivered, in the place of yesterday's whole one.
-    unit.add("ExecStopPost=/usr/bin/test ${EXIT_CODE} = exited");
+    // delivered, in the place of yesterday's whole one. Not "${EXIT_CODE}": that is lost when the
+    // manager reads its units anew, which every upgrade of the host makes it do.
+    unit.add("ExecStopPost=/bin/grep -qzx EXIT_CODE=exited /proc/self/environ");
 }
 
 void add_fences(Properties& unit) {

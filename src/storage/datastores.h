@@ -42,6 +42,7 @@ bool is_on_missing_disk(const std::string& real_path);
 bool is_away(const std::string& real_path);
 // Refuses that with an OsError. Whoever makes or fills a folder in the storage asks first.
 void require_disk(const std::string& real_path);
+bool has_folder(const std::string& real_path);  // refuses to say no while its disk is missing
 
 // Keeps everybody else from waiting for a disk of the storage that doesn't answer: it counts as
 // missing (platform/silent_disks.h).

@@ -83,7 +83,8 @@ std::string folder_move_block(const Owners& owners, const std::string& path) {
     if (is_datastore_path(path)) return "datastore";
     if (owners.is_tenant_home(path)) return "tenant";
     if (owners.is_account_root(path)) return "account";
-    return owners.accounts_under(path).empty() ? "" : "nested";
+    if (!owners.accounts_under(path).empty()) return "nested";
+    return is_going(path) ? "going" : "";
 }
 
 FreeFolder::FreeFolder(const std::string& path) {

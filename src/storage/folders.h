@@ -10,9 +10,14 @@
 
 namespace zarn::storage {
 
-// Why a folder may not be moved, renamed or deleted: "missing", "datastore", "tenant", "account" or
-// "nested" (it holds homes of accounts); "" when it may. `path` as safe_subpath() gives it.
+// Why a folder may not be moved, renamed or deleted: "missing", "datastore", "tenant", "account",
+// "nested" (it holds homes of accounts) or "going"; "" when it may. `path` as safe_subpath() gives it.
+//
+// "going": something in it is being moved or deleted. To another disk that takes hours, and whoever
+// deletes the rest meanwhile would lose what hasn't been copied yet.
 std::string folder_move_block(const Owners& owners, const std::string& path);
+constexpr const char* IS_GOING =
+    "Something in this folder is being moved or deleted right now. Wait until that is done.";
 
 // A folder that is about to be moved or deleted. While this exists no account gets its home in
 // there: its first backup would be gone.

@@ -146,6 +146,19 @@ struct Home {
     bool belongs_to_another = false;  // then it stays as it is
 };
 
+// Whose a place is already; "" for nobody. The account that moves there leaves its own home, even if
+// that is the place or lies around it.
+std::string incumbent_of(const Owners& owners, const std::string& path,
+                         const std::string& newcomer) {
+    const FtpAccount* nearest = nullptr;
+    for (const FtpAccount& account : owners.accounts())
+        if (account.has_unix_user && account.name != newcomer &&
+            is_within(account.real_home, STORAGE_ROOT) && is_within(path, account.real_home) &&
+            (!nearest || account.real_home.size() >= nearest->real_home.size()))
+            nearest = &account;
+    return nearest ? nearest->name : "";
+}
+
 // Makes the folder if need be and picks the group: that of the account which already owns the
 // place, else its tenant's.
 Home prepare_home(const std::string& path, const std::string& account) {
@@ -163,8 +176,8 @@ Home prepare_home(const std::string& path, const std::string& account) {
     } catch (const OsError& error) {  // a file is in the way
         throw AccountError(At::folder, error.reason());
     }
-    const std::string incumbent = owners.owning_account(path);
-    if (!incumbent.empty() && incumbent != account) {
+    const std::string incumbent = incumbent_of(owners, path, account);
+    if (!incumbent.empty()) {
         home.group = acct_group(incumbent);
         home.belongs_to_another = !home.is_new;
     } else {
@@ -395,6 +408,13 @@ ClosedFolder::~ClosedFolder() {
     std::lock_guard lock(closed_folders().lock);
     auto& paths = closed_folders().paths;
     paths.erase(paths.find(path_));
+}
+
+bool is_going(const std::string& folder) {
+    std::lock_guard lock(closed_folders().lock);
+    return std::ranges::any_of(closed_folders().paths, [&](const std::string& closed) {
+        return is_within(closed, folder) || is_within(folder, closed);
+    });
 }
 
 }  // namespace zarn::storage

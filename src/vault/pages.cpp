@@ -86,11 +86,7 @@ Response vault_page() {
     std::string damage;
     if (has_vault()) {
         const Vault vault;
-        try {
-            if (const auto key = vault_get_key()) files = sorted_files(vault.files(*key));
-        } catch (const ValueError& error) {
-            damage = error.what();
-        }
+        if (const auto key = vault_get_key()) files = sorted_files(vault.files(*key, &damage));
     }
     // Asked again: where the passphrase has just changed, that key opened nothing any more.
     const bool unlocked = has_vault() && vault_get_key();

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <fnmatch.h>
+#include <sys/statvfs.h>
 
 #include <algorithm>
 
@@ -40,6 +41,16 @@ void remove_copies(const Vault& vault) {
     } catch (const OsError& error) {
         log_warning("copies of a passphrase change of %s stay: %s", vault.user, error);
     }
+}
+
+// Copies that can't all be made would fill the disk for a while, and nobody's backups would arrive.
+void require_room_for_copies(const Vault& vault) {
+    uint64_t needed = 0;
+    for (const std::string& blob : vault.blobs())
+        if (const auto status = vault.folder.status(blob)) needed += uint64_t(status->st_size);
+    struct statvfs disk {};
+    if (::statvfs(vault.folder.path().c_str(), &disk) != 0) throw_errno();
+    if (disk.f_bavail * disk.f_frsize < needed) throw OsError(ENOSPC);
 }
 
 void copy_blob(const OpenVault& vault, const std::string& name, const Key& new_key,
@@ -140,17 +151,30 @@ bool undo_change(const Vault& vault, const Key& old_key) {
     return true;
 }
 
-// Settings and disk may come from copies of different days: the passphrase of the files counts.
-void follow_disk(const Vault& vault) {
-    const json meta = meta_in(vault.folder);
-    const json_object record = accounts::web_user(vault.user);
+// Settings and disk may come from copies of different days: the passphrase of the files counts. That
+// isn't always the index's, which may have been brought back alone. False when it is another one.
+bool follow_disk(const Vault& vault, std::string_view passphrase) try {
+    const json meta = meta_in(vault.folder), record = accounts::web_user(vault.user);
     if (meta.is_null() || meta == member(record, "vault") || meta == member(record, "vault_prev"))
-        return;
+        return true;
+    const auto files = vault.blobs();
+    const auto opens_files = [&](const std::optional<Key>& key) {
+        return key && std::any_of(files.begin(), files.end(), [&](const std::string& name) {
+                   return vault.opens(name, *key, false);
+               });
+    };
+    const auto key = vault_key_from(passphrase, meta);
+    if (!key || !(files.empty() || opens_files(key)))
+        return opens_files(vault_key_from(passphrase, member(record, "vault")));
     log_warning("the vault of %s has another passphrase than the settings knew", vault.user);
-    end_change(vault, [&](json_object& record) {
-        record["vault"] = meta;
-        remove_member(record, "vault_prev");
+    end_change(vault, [&](json_object& settings) {
+        settings["vault"] = meta;
+        remove_member(settings, "vault_prev");
     });
+    return true;
+} catch (const OsError& error) {  // a bad spot in the index keeps nobody from the files
+    log_warning("the vault of %s opens with the passphrase of the settings: %s", vault.user, error);
+    return true;
 }
 
 // Earlier versions wrote no meta behind the index.
@@ -167,7 +191,7 @@ OpenVault with_meta(OpenVault vault) {
 
 std::optional<OpenVault> open_vault(VaultLock lock, std::string_view passphrase) {
     Vault vault;
-    follow_disk(vault);
+    if (!follow_disk(vault, passphrase)) return {};
     const json_object record = accounts::web_user(vault.user);
     const json& previous = member(record, "vault_prev");
     const auto open = [&](const Key& key) {
@@ -205,6 +229,7 @@ bool vault_change_pass(const OpenVault& vault, std::string_view new_passphrase) 
         }
         const json_object index = read_index(vault, INDEX, vault.key);
         entries = index.size();
+        require_room_for_copies(vault);
         copied = copy_blobs(vault, index, new_key, new_meta);
         stage = " (index check failed)";
         check_index_copy(vault, index, new_key);

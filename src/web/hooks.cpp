@@ -1,5 +1,7 @@
 #include "web/hooks.h"
 
+#include <cstdlib>
+
 #include "accounts/users.h"
 #include "core/constants.h"
 #include "core/release.h"
@@ -20,6 +22,13 @@ std::string guarded_user() {
     // Browsers ask for this icon on their own; there is none.
     const bool for_anybody = waives(request(), FOR_ANYBODY) || request().path == "/favicon.ico";
     return for_anybody ? "" : session().text("user");
+}
+
+// An old cookie can be of somebody who had this name before. The epochs of users lie far apart, those of
+// one user side by side: each new password adds one.
+bool is_of_former_user(const std::string& user) {
+    const int64_t now = int_of(accounts::user_value(user, "sess_epoch"));
+    return std::abs(now - int_of(session().get("sev"))) > 1000;
 }
 
 // Browsers are led somewhere; scripts and forms get a status.
@@ -63,7 +72,9 @@ std::optional<Response> read_form() {
 
 std::optional<Response> track_ip_change() {
     const std::string user = guarded_user(), address = client_ip();
-    if (user.empty() || is_local_ip(address) || !accounts::is_web_user(user)) return {};
+    if (user.empty() || is_local_ip(address) || !accounts::is_web_user(user) ||
+        is_of_former_user(user))
+        return {};
     // Each session knows its own last address: somebody signed in at two places isn't moving.
     if (session().text("ip") == address) return {};
     session().set("ip", json(address));

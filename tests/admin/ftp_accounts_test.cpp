@@ -245,6 +245,23 @@ TEST_F(Admin, AnAccountFurtherUpLeavesTheWayToTheOthersOpen) {
     EXPECT_FALSE(lists("common"));
 }
 
+// Two devices share a folder, and one gets another folder in there.
+TEST_F(Admin, AnAccountReachesItsNewHomeInAFolderThatItShared) {
+    run({"chmod", "755", parent_path(panel.storage)});
+    add(admin, "nas", "common");
+    add(admin, "laptop", "common");
+    for (const char* home : {"common/own", "common/own/deeper"}) {
+        admin.post("/users/edit?username=laptop",
+                   {{"folder_select", "__new__"}, {"new_folder", home}});
+        const auto user = split(entry("laptop"), ":");
+        EXPECT_EQ(user.at(5), at(home));
+        EXPECT_TRUE(run({"setpriv", "--reuid=" + user.at(2), "--regid=" + user.at(3),
+                         "--clear-groups", "touch", at(home) + "/backup"})
+                        .ok())
+            << home;
+    }
+}
+
 TEST_F(Admin, OnlyTheOwnAccountsCanBeTouched) {
     add(alice, "laptop");
     Client bob = panel.signed_in("bob");

@@ -348,6 +348,24 @@ TEST_F(Tenants, AreSparedByPagesThatShowTheFormerOneOfTheirName) {
               "Tenant 'acme' deleted with all data (0 FTP account(s) and its folder removed).");
 }
 
+// The page was opened before he changed his address, and only the quota was changed on it.
+TEST_F(Tenants, KeepWhatChangedSinceTheirPageWasOpened) {
+    add("acme");
+    const std::string page = admin.get("/tenants/edit/acme").body;
+    const auto save = [&](const char* typed_in, const char* text) {
+        Values form{{typed_in, text}};
+        for (const char* name : {"shown", "shown_email", "shown_quota", "email", "quota_gb"}) {
+            const size_t value = page.find("value=\"", page.find(format("name=\"%s\"", name))) + 7;
+            if (!form.has(name)) form.add(name, page.substr(value, page.find('"', value) - value));
+        }
+        admin.post("/tenants/edit/acme", form);
+        return text_of(record("acme").at("email")) + " " + dump_json(record("acme").at("quota_gb"));
+    };
+    panel.signed_in("acme").post("/settings", {{"form", "email"}, {"email", "new@b.example"}});
+    EXPECT_EQ(save("quota_gb", "20"), "new@b.example 20");
+    EXPECT_EQ(save("email", "newer@b.example"), "newer@b.example 20");
+}
+
 TEST_F(Tenants, AReturningNameOpensNothingOfTheFormerOne) {
     EXPECT_EQ(add("acme"), "Tenant 'acme' created. A welcome email was sent.");
     Client before = panel.signed_in("acme");
@@ -400,7 +418,9 @@ TEST_F(Tenants, AReturningNameOpensNothingOfTheFormerOne) {
         EXPECT_EQ((*d.one(format("SELECT COUNT(*) FROM %s", table)))[0].integer(), 0) << table;
 
     EXPECT_EQ(add("acme"), "Tenant 'acme' created. A welcome email was sent.");
+    before.address = "10.0.0.7";
     EXPECT_EQ(before.get("/").location().substr(0, 6), "/login");
+    EXPECT_FALSE(panel.signed_in("acme").get("/").has("10.0.0.7")) << "he was never there";
     EXPECT_NE(panel.client().get(reset).status, 200);
     make_folders(at("acme/laptop"));
     replace_file(at("acme/laptop/backup"), "somebody else's");

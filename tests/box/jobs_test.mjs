@@ -85,6 +85,13 @@ for name in '${libraries.join(" ")}'.split()[::2]: print(name, version(name), en
       assert.equal(inside("ls", "/storage/acme").trim(), "acme-nas");
     }
   });
+  await t.test("one that runs while the host is upgraded delivers", async () => {
+    await start(acme, "long", "echo whole >long; sleep 3");
+    await until("it never began", () => sleeping(3));
+    inside("systemctl", "daemon-reload");  // as each package with a service does
+    assert.equal((await result(acme)).status, "Success");
+    assert.equal(inside("cat", "/storage/acme/long"), "whole\n");
+  });
   await t.test("a script finds nothing of the host and of others, and can't end what they run", async () => {
     await start(rival, "mine", "echo secret >$STATE_DIR/begun\ncp $STATE_DIR/begun .\nsleep 4000\n");
     await until("the other job never began", () => sleeping(4000));

@@ -97,9 +97,10 @@ TEST_F(Folders, MoveWithTheirUploadLinks) {
     make_folders(at("alice/in 2"));
     Db d(panel.data + "/app.db");
     for (const std::string folder : {"in/photos", "in 2"})
-        d.run("INSERT INTO upload_links(id, secret, emitter, target_dir, created, expires) "
-              "VALUES(?1, ?1, 'alice', ?2, 0, 0)",
-              folder, at("alice/" + folder));
+        d.run(
+            "INSERT INTO upload_links(id, secret, emitter, target_dir, created, expires) "
+            "VALUES(?1, ?1, 'alice', ?2, 0, 0)",
+            folder, at("alice/" + folder));
     d.commit();
     const auto targets = [&] {
         std::string all;
@@ -137,6 +138,41 @@ TEST_F(Folders, MoveToAnotherDiskAsTheyAre) {
     run({"umount", at("datastore1")});
 }
 
+// Much data takes longer than browsers wait, and people go on without an answer.
+TEST_F(Folders, LoseNothingToWhoeverDoesntWaitForAMove) {
+    make_folders(at("datastore1"));
+    ASSERT_TRUE(run({"mount", "-t", "tmpfs", "disk", at("datastore1")}).ok());
+    const auto files_in = [&](const std::string& folder) { return list_folder(at(folder)).size(); };
+    const auto meanwhile = [&](const std::vector<std::string>& paths, const std::string& to,
+                               const auto& work) {
+        std::thread moving([&, client = admin]() mutable { move_all(client, paths, to); });
+        while (files_in(to) == 0) ::usleep(100);
+        work();
+        moving.join();
+    };
+    const auto remove = [&](const std::string& folder) {
+        admin.post("/folders/delete", {{"path", path_token(folder)}});
+    };
+    for (const char* name : {"alice/old", "alice/new"}) make_folders(at(name));
+    replace_file(at("alice/old/large"), std::string(64 << 20, 'x'));
+    meanwhile({"alice/old/large"}, "datastore1",
+              [&] { move_all(admin, {"alice/old/large"}, "datastore1"); });
+    EXPECT_EQ(files_in("datastore1"), 1u) << "it is there twice";
+    remove_file(at("datastore1/large"));
+
+    std::vector<std::string> there, back;
+    for (int i = 0; i < 500; i++) {
+        there.push_back(format("alice/old/%d", i));
+        back.push_back(format("datastore1/%d", i));
+        replace_file(at(there.back()), "x");
+    }
+    meanwhile(there, "datastore1", [&] { remove("alice/old"); });
+    EXPECT_EQ(files_in("datastore1"), 500u);
+    meanwhile(back, "alice/new", [&] { remove("alice/new"); });
+    EXPECT_EQ(files_in("alice/new"), 500u);
+    run({"umount", at("datastore1")});
+}
+
 TEST_F(Folders, LeaveNoHalfCopyAfterAPowerCut) {
     make_folders(at("datastore1"));
     ASSERT_TRUE(run({"mount", "-t", "tmpfs", "disk", at("datastore1")}).ok());
@@ -152,13 +188,33 @@ TEST_F(Folders, LeaveNoHalfCopyAfterAPowerCut) {
     });
     const auto left = [&] { return list_folder(at("datastore1")).size(); };
     while (left() == 0) ::usleep(1000);
+    const testing::Reply deletion =
+        admin.post("/folders/delete", {{"path", path_token("alice/many")}});
     panel.kill();
     moving.join();
     EXPECT_EQ(left(), 1u);
     panel.start();
+    EXPECT_EQ(admin.said(deletion), storage::IS_GOING) << "the copy isn't whole yet";
     for (const double end = steady_now() + 30; left() && steady_now() < end;) ::usleep(10'000);
     EXPECT_EQ(left(), 0u);
     EXPECT_EQ(list_folder(at("alice/many")).size(), 20'000u);
+    run({"umount", at("datastore1")});
+}
+
+TEST_F(Folders, ArriveWholeWhileSomebodyCallsTheProgramByHand) {
+    make_folders(at("datastore1"));
+    ASSERT_TRUE(run({"mount", "-t", "tmpfs", "disk", at("datastore1")}).ok());
+    make_folders(at("alice/many"));
+    for (int i = 0; i < 20'000; i++)
+        open_file(at("alice/many/") + std::to_string(i), O_CREAT | O_WRONLY);
+    std::thread moving([&, client = admin]() mutable { move(client, "alice/many", "datastore1"); });
+    while (list_folder(at("datastore1")).empty()) ::usleep(1000);
+    const RunResult second =
+        run({"env", "QUENLO_DIR=" + panel.data, "ZARN_STORAGE_ROOT=" + panel.storage,
+             format("ZARN_BIND_PORT=%d", panel.port), panel.program});
+    EXPECT_EQ(second.err, format("zarnstorage: another panel uses %s\n", panel.data));
+    moving.join();
+    EXPECT_EQ(list_folder(at("datastore1/many")).size(), 20'000u);
     run({"umount", at("datastore1")});
 }
 
@@ -238,6 +294,16 @@ TEST_F(Folders, SelectionsMoveWithoutReplacing) {
     EXPECT_EQ(move_all(alice, {}, "in"), "Everything selected is already in that folder.");
     EXPECT_EQ(move_all(alice, {"in"}, "in/folder"),
               "Nothing moved — 1 item(s) could not be moved.");
+}
+
+TEST(FreeFolders, HoldNothingThatIsGoing) {
+    const testing::TempFolder root;
+    STORAGE_ROOT = root.path;
+    for (const char* name : {"a/b/c", "a/bc"}) make_folders(root / name);
+    const storage::FreeFolder moving(root / "a/b");
+    for (const auto& [name, block] : std::vector<std::pair<std::string, std::string>>{
+             {"a", "going"}, {"a/b", "going"}, {"a/b/c", "going"}, {"a/bc", ""}})
+        EXPECT_EQ(storage::FreeFolder(root / name).block, block) << name;
 }
 
 // --- Choosing a destination ---

@@ -230,6 +230,27 @@ TEST_F(UploadLinks, TakeInNoMoreThanTheirLimitFromAllTogether) {
     EXPECT_EQ(first.line(), "HTTP/1.1 200 OK");
 }
 
+// A large file takes hours, and its folder gets another name meanwhile, perhaps a new one the old name.
+TEST_F(UploadLinks, PutAFileIntoTheirFolderWhereverItIsByThen) {
+    const std::string link = make(),
+                      body =
+                          "--b\r\nContent-Disposition: form-data; name=file; filename=a\r\n\r\n" +
+                          std::string(1 << 20, 'x') + "\r\n--b--\r\n";
+    testing::Connection line = testing::connect_to(panel.port);
+    line.write(
+        format("POST %s HTTP/1.1\r\nHost: x\r\nContent-Type: multipart/form-data; "
+               "boundary=b\r\nContent-Length: %d\r\nExpect: 100-continue\r\n\r\n",
+               link, body.size()));
+    EXPECT_EQ(line.line(), "HTTP/1.1 100 Continue");
+    alice.post("/folders/rename", {{"path", storage::path_token("in")}, {"newname", "old"}});
+    make_folders(at("alice/in"));
+    line.write(body);
+    line.line();
+    EXPECT_EQ(line.line(), "HTTP/1.1 200 OK");
+    EXPECT_EQ(names_in("alice/old"), std::vector<std::string>{"a"});
+    EXPECT_TRUE(names_in("alice/in").empty());
+}
+
 TEST_F(UploadLinks, ReachNoFurtherThanTheirMaker) {
     const std::string link = make();
     ASSERT_EQ(rename(at("alice/in").c_str(), at("alice/old").c_str()), 0);

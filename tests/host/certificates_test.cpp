@@ -105,6 +105,12 @@ TEST_F(Certificates, ThatSomebodyGotByHandAreUsedToo) {
     wanted = issue("box.example-0001");  // so certbot calls a second one for a name
     EXPECT_EQ(renewed("box.example-0001", "www.example box.example"), 0);
     EXPECT_EQ(in_use(), wanted);
+
+    run({"touch", "-d", "100 days ago", LIVE + "/box.example/fullchain.pem"});
+    certbot("exit 0");
+    request_le_cert("box.example", "a@b.example");
+    EXPECT_EQ(in_use(), wanted) << "the first one may have expired";
+    run({"rm", "-r", LIVE + "/box.example-0001"});
 }
 
 TEST_F(Certificates, FitTheirKeyWheneverThePowerGoes) {

@@ -164,6 +164,32 @@ TEST_F(Disks, ADriveThatTheHostExpectsIsMountedAgainAndNeverErased) {
               drives_[0] + " has changed since. Look at it again.");
 }
 
+TEST_F(Disks, AStorageOnItsOwnDiskComesBackWithItsDatastores) {
+    make_folders("/storage/datastore1");  // older than that disk
+    for (const std::string& drive : drives_) sh("mkfs.ext4 -q " + drive);
+    replace_link("/dev/shm/outer", drives_[1]);
+    replace_file(FSTAB, TABLE + drives_[0] + " /storage/datastore1 ext4 nofail 0 0\n" +
+                            "/dev/shm/outer /storage ext4 nofail 0 0\n");
+    const auto are_there = [] {
+        return exists("/storage/lost+found") && exists("/storage/datastore1/lost+found");
+    };
+    EXPECT_EQ(refusal_of(mount_returned_disks), "");
+    EXPECT_TRUE(are_there()) << "late at start-up";
+
+    // The outer one is pulled out, and comes back as another device.
+    const std::string again = sh("losetup --show -f /dev/shm/drive2");
+    replace_link("/dev/shm/outer", again);
+    sh("sed -i s:" + drives_[1] + ":" + again + ": /dev/shm/tools/lsblk");
+    sh("cp -a /sys/dev/block /dev/shm");
+    sh("findmnt -no MAJ:MIN /storage | (cd /dev/shm/block && xargs rm)");
+    sh("mount --bind /dev/shm/block /sys/dev/block");
+    EXPECT_TRUE(storage::is_away("/storage"));
+    EXPECT_EQ(refusal_of(mount_returned_disks), "");
+    sh("umount /sys/dev/block; rm -r /dev/shm/block");
+    EXPECT_TRUE(are_there());
+    sh("umount -R /storage; losetup -d " + again);
+}
+
 TEST(DisksPage, IsNothingForTenants) {
     testing::Panel panel({{"web_users", {{"alice", testing::Panel::user("alice", "tenant")}}}});
     testing::Client alice = panel.signed_in("alice");

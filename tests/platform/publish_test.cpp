@@ -42,6 +42,8 @@ std::set<std::string> names(const std::string& folder) {
     return names;
 }
 
+std::function<void()> when_flushed;  // a whole disk
+
 // Other disks, in a mount namespace that ends with the test program.
 class OtherDisk : public ::testing::Test {
   protected:
@@ -63,6 +65,12 @@ class OtherDisk : public ::testing::Test {
 };
 
 }  // namespace
+
+// Takes the place of the C library's own.
+extern "C" int syncfs(int fd) noexcept {
+    if (when_flushed) when_flushed();
+    return int(::syscall(SYS_syncfs, fd));
+}
 
 TEST(Publish, FindsTheFirstFreeName) {
     TempFolder t;
@@ -303,6 +311,19 @@ TEST_F(OtherDisk, WhatIsBeingWrittenStays) {
     EXPECT_EQ(names(there), std::set<std::string>{"backup"});
     EXPECT_EQ(names(there + "/backup"), (std::set<std::string>{"day", "whole"}));
     EXPECT_EQ(names(there + "/backup/day"), std::set<std::string>{});
+}
+
+// Somebody deletes the folder into which it moves, or what he takes for a left-over in there.
+TEST_F(OtherDisk, WhatIsDeletedFromACopyIsStillInTheSource) {
+    make_folders(here + "/sets");
+    for (const char* name : {"/sets/a", "/sets/b"}) replace_file(here + name, "x");
+    when_flushed = [&] {
+        remove_file(join_path(there, *names(there).begin()) + "/sets/a");
+        when_flushed = {};
+    };
+    EXPECT_THROW(move_to(here + "/sets", there + "/sets"), OsError);
+    EXPECT_EQ(names(here + "/sets"), (std::set<std::string>{"a", "b"}));
+    EXPECT_TRUE(names(there).empty());
 }
 
 // Backup programs remove old sets while somebody moves the whole to another disk.

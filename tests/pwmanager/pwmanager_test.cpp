@@ -164,11 +164,14 @@ TEST_F(PasswordManager, GivesEachOwnerOneAccessAccount) {
 }
 
 // On another device it may still be open, with the access of last week.
-TEST_F(PasswordManager, AnOldPageRemovesNoNewAccess) {
-    const auto remove_on = [&](const std::string& page) {
-        const std::string mark = "name=\"shown\" value=\"";
+TEST_F(PasswordManager, AnOldPageRemovesNothingNew) {
+    const auto hidden = [](const std::string& page, const char* name) {
+        const std::string mark = format("name=\"%s\" value=\"", name);
         const size_t at = std::min(page.find(mark), page.size() - mark.size()) + mark.size();
-        access(alice, {{"action", "remove"}, {"shown", page.substr(at, page.find('"', at) - at)}});
+        return page.substr(at, page.find('"', at) - at);
+    };
+    const auto remove_on = [&](const std::string& page) {
+        access(alice, {{"action", "remove"}, {"shown", hidden(page, "shown")}});
     };
     create(alice, "alice");
     const std::string old = alice.get("/passwords").body;
@@ -178,6 +181,18 @@ TEST_F(PasswordManager, AnOldPageRemovesNoNewAccess) {
     ASSERT_EQ(put(token_of("alice"), "AAE=", 0).status, 200);
     remove_on(old);
     EXPECT_EQ(count("pw_vaults"), 1);
+    // Nor the vault that came after the one whose keys were lost.
+    const auto reset_on = [&](const std::string& page) {
+        return alice.said(
+            alice.post("/passwords/reset-vault", {{"revision", hidden(page, "revision")}}));
+    };
+    const std::string lost = alice.get("/passwords").body, done = reset_on(lost);
+    EXPECT_TRUE(done.starts_with("Vault deleted.")) << done;
+    const std::string token = token_of("alice");
+    ASSERT_EQ(put(token, "AAI=", 0).status, 200);
+    EXPECT_EQ(reset_on(lost), "");
+    EXPECT_EQ(api("GET", "vault", token).as_json().at("blob"), "AAI=");
+
     remove_on(alice.get("/passwords").body);
     EXPECT_EQ(count("pw_vaults"), 0);
 }

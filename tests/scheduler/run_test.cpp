@@ -311,10 +311,12 @@ TEST_F(Runs, ThatCantBeginSayWhy) {
     for (const std::string& disk : {at("alice/nas"), owner_job_dir("alice")}) {
         make_folders(disk);
         replace_file("/etc/fstab", "UUID=1 " + disk + " ext4 nofail 0 2\n");
-        const JobRun result = start("echo 1 >a", {.output = "nas"});
+        for (const JobRun& result :
+             {start("echo 1 >a", {.output = "nas"}), start("nas/run.sh", {.kind = "file"})}) {
+            EXPECT_EQ(result.status, "error") << disk;
+            EXPECT_NE(result.err.find("No medium found"), std::string::npos) << result.err;
+        }
         replace_file("/etc/fstab", "");
-        EXPECT_EQ(result.status, "error") << disk;
-        EXPECT_NE(result.err.find("No medium found"), std::string::npos) << result.err;
     }
     EXPECT_TRUE(list_folder(at("alice/nas")).empty());
 
@@ -323,6 +325,18 @@ TEST_F(Runs, ThatCantBeginSayWhy) {
     remove_tree(at("alice"));
     EXPECT_EQ(start("echo").status, "error");
     EXPECT_FALSE(exists(at("alice"))) << "the home of a tenant who is gone isn't made anew";
+}
+
+TEST_F(Runs, FollowTheirFolderWhereverItMoves) {
+    make_folders(at("alice/old"));
+    const Job job = add("touch $STATE_DIR/begun; sleep 1; echo >a", {.output = "old"});
+    const auto running = start_beside(job);
+    ASSERT_EQ(::rename(at("alice/old").c_str(), at("alice/new").c_str()), 0);
+    set_job_paths({.id = job.id, .owner = job.owner, .output = "new"});
+    running.wait();
+    EXPECT_TRUE(exists(at("alice/new/a")));
+    EXPECT_FALSE(exists(at("alice/old")));
+    EXPECT_NE(job_runs(job.id).at(0).out.find("transferred to new: a"), std::string::npos);
 }
 
 TEST_F(Runs, DeliverAllOrNothingWithinTheQuota) {

@@ -25,8 +25,9 @@ struct BusyPort {
     const Fd listener{socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
     const Fd client{socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
     std::string number;
-    BusyPort() {
-        sockaddr_in place{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    explicit BusyPort(uint32_t at = INADDR_LOOPBACK, uint16_t port = 0) {
+        sockaddr_in place{
+            .sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(at)}};
         auto* const address = reinterpret_cast<sockaddr*>(&place);
         socklen_t size = sizeof place;
         if (bind(listener.get(), address, size) != 0 || listen(listener.get(), 0) != 0 ||
@@ -133,9 +134,9 @@ TEST(PublicPortCard, RefusesPortsOfTheBoxAndGoesBackWhenApacheDoesntFollow) {
              {"40100", "port 40100 is in the passive-FTP range"}})
         EXPECT_EQ(save("on", port), "Port not allowed: " + why + ".");
 
-    const BusyPort busy;
-    EXPECT_EQ(save("on", busy.number),
-              "Port not allowed: port " + busy.number + " is already in use.");
+    const BusyPort busy, on_one_address(INADDR_LOOPBACK + 1);
+    for (const std::string& port : {busy.number, on_one_address.number})
+        EXPECT_EQ(save("on", port), "Port not allowed: port " + port + " is already in use.");
 
     const Values links{{"form", "upload_links"}, {"upload_links_enable", "on"}};
     const std::string missing =
@@ -166,6 +167,12 @@ TEST(PublicPortCard, RefusesPortsOfTheBoxAndGoesBackWhenApacheDoesntFollow) {
             ">/dev/null 2>&1 & echo $! >apache\n"
             "until grep -q \"$(printf :%04X $port) 0*:0000 0A\" /proc/net/tcp; do sleep 0.1; "
             "done; }");
+    {
+        const BusyPort usual(INADDR_LOOPBACK, 8444);
+        EXPECT_TRUE(admin.follow(admin.post("/settings", links))
+                        .has("opened automatically: port 8444 is already in use."));
+        EXPECT_FALSE(exists(site)) << "Apache would end, and nobody reach the panel";
+    }
     EXPECT_EQ(save("on", "8600"), "Public link port ENABLED on :8600.");
     EXPECT_EQ(save("on", "8600"), "Public link port ENABLED on :8600.") << "in its own way";
     EXPECT_EQ(save("on", "8602"),

@@ -249,7 +249,9 @@ json_object Panel::user(const std::string& name, const std::string& role) {
 }
 
 Panel::Panel(const json_object& settings)
-    : settings_{{"secret_key", random_token(32)},
+    : program(std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path() /
+              "zarnstorage"),
+      settings_{{"secret_key", random_token(32)},
                 // They would run the host's commands beside every test.
                 {"repairs_done",
                  {"2.43-infra-refresh", "2.43-vault-quota-notice", "2.43-tenant-groups",
@@ -277,8 +279,6 @@ Panel::Panel(const json_object& settings)
 void Panel::start() {
     if (!port) port = free_port();  // clients survive a restart
     url = "http://127.0.0.1:" + std::to_string(port);
-    const std::string program =
-        std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path() / "zarnstorage";
     const std::string output = root_ / "stderr";
     const std::string no_update =
         std::getenv("ZARN_UPDATE_URL") ? "" : "1";  // with a feed of its own

@@ -100,7 +100,8 @@ class Panel {
     ~Panel() { kill(); }
     Panel(const Panel&) = delete;
 
-    std::string url;  // "http://127.0.0.1:40123"
+    const std::string program;  // its path
+    std::string url;            // "http://127.0.0.1:40123"
     int port = 0;
     std::string storage;  // ZARN_STORAGE_ROOT
     std::string data;     // QUENLO_DIR

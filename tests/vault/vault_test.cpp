@@ -2,6 +2,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/mount.h>
+#include <sys/statvfs.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -9,6 +10,7 @@
 #include <atomic>
 #include <map>
 #include <random>
+#include <set>
 #include <thread>
 
 #include "core/constants.h"
@@ -343,11 +345,24 @@ TEST_F(Vaults, TellWhatWasDamaged) {
     const std::string damaged = text_of(member(store("new", "x").as_json(), "msg"));
     EXPECT_TRUE(damaged.starts_with("The vault's list of files is damaged")) << damaged;
     EXPECT_EQ(alice.said(alice.post("/vault/delete/" + id)), damaged);
-    EXPECT_TRUE(alice.get("/vault").has(damaged.substr(20)));
-    EXPECT_FALSE(alice.get("/vault").has("The vault is empty"));
     EXPECT_EQ(read_file(index), names.substr(0, names.size() / 2));
     EXPECT_EQ(on_disk(".tv"), (std::vector<std::string>{id + ".tv"}));
     EXPECT_EQ(change(FIRST, SECOND), FAILED);
+
+    // Nor does it take the files with it. Reading the one from /proc fails like a bad spot on a disk.
+    const std::map<std::string, std::string> unnamed{{"File without a name", large}};
+    EXPECT_EQ(contents(alice), unnamed);
+    ASSERT_EQ(mount("/proc/1/mem", index.c_str(), "", MS_BIND, ""), 0);
+    alice.post("/vault/lock");
+    EXPECT_EQ(unlock(alice, FIRST), "");
+    EXPECT_TRUE(alice.get("/vault").has(damaged.substr(20)));
+    EXPECT_EQ(contents(alice), unnamed);
+    const std::string other = folder + "/" + std::string(32, 'a') + ".tv";
+    replace_file(other, "");
+    ASSERT_EQ(mount("/proc/1/mem", other.c_str(), "", MS_BIND, ""), 0);
+    EXPECT_EQ(listed(alice).size(), 2u);
+    for (const std::string& bad : {index, other}) umount(bad.c_str());
+    remove_file(other);
     replace_file(index, names);
     EXPECT_EQ(contents(alice)["large"], large);
 }
@@ -440,7 +455,21 @@ TEST_F(Vaults, LoseNothingOnAFullDisk) {
     }
     EXPECT_EQ(store("too large", std::string(2 << 20, 'x')).body,
               R"({"ok": false, "msg": "The disk is full"})");
+    // Nor do others, whose backups are just arriving.
+    const auto room = [&] {
+        struct statvfs disk {};
+        return statvfs(folder.c_str(), &disk) == 0 ? disk.f_bavail : 0;
+    };
+    const auto before = room();
+    std::atomic<bool> over = false;
+    std::thread others([&] {
+        auto least = before;
+        while (!over) least = std::min(least, room());
+        EXPECT_GT(least, before / 2);
+    });
     EXPECT_EQ(change(FIRST, SECOND), FAILED);
+    over = true;
+    others.join();
     EXPECT_EQ(contents(alice), files);
     EXPECT_EQ(list_folder(folder).size(), 51u);
 
@@ -508,6 +537,22 @@ TEST_F(Vaults, OpenWithSettingsOfAnotherDay) {
         EXPECT_EQ(unlock(alice, c.passphrase), "");
         EXPECT_EQ(contents(alice), c.holds) << c.settings << " " << c.files;
     }
+
+    restore("first", "second");
+    const std::string bad = folder + "/" + std::string(32, '0') + ".tv";  // as above
+    replace_file(bad, "");
+    ASSERT_EQ(mount("/proc/1/mem", bad.c_str(), "", MS_BIND, ""), 0);
+    EXPECT_EQ(unlock(alice, SECOND), "");
+    umount(bad.c_str());
+
+    // Of a damaged vault somebody brought back the index alone, from before the other passphrase.
+    run({"sh", "-c", "cd \"$0\" && cp -a second mixed && cp -a first/.zarnvault.idx mixed", kept});
+    restore("second", "mixed");
+    EXPECT_EQ(unlock(alice, FIRST), "Wrong passphrase.");
+    EXPECT_EQ(unlock(alice, SECOND), "");
+    std::set<std::string> texts;
+    for (const auto& [name, id] : listed(alice)) texts.insert(alice.get("/vault/dl/" + id).body);
+    EXPECT_EQ(texts, (std::set<std::string>{"one", "two"}));
 
     // Earlier versions kept the salt in the settings alone. Then a new vault must spare the files,
     // for other settings; and the next unlocking brings the salt to them.
