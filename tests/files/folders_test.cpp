@@ -1,6 +1,7 @@
 #include "files/folder_pages.h"
 
 #include <fcntl.h>
+#include <sys/mount.h>
 #include <unistd.h>
 
 #include <thread>
@@ -10,6 +11,7 @@
 #include "platform/clock.h"
 #include "storage/folders.h"
 #include "storage/path_tokens.h"
+#include "support/trouble.h"
 
 namespace zarn::files {
 namespace {
@@ -115,6 +117,23 @@ TEST_F(Folders, MoveWithTheirUploadLinks) {
     move(admin, "alice/in 2", "bob");
     EXPECT_EQ(targets(), "alice/in 2/received/photos|alice/in 2|")
         << "alice's links reach nobody else's folders";
+}
+
+TEST_F(Folders, AreFollowedOnceThereIsRoomToSaveIt) {
+    DB_FILE = panel.data + "/app.db";
+    make_folders(at("alice/in"));
+    db([](Db& d) {
+        d.run("INSERT INTO jobs(id, owner, name, kind, output) VALUES('1', 'alice', '', '', 'in')");
+    });
+    testing::make_read_only(panel.data);
+    EXPECT_EQ(rename(alice, "in", "out"), "Folder renamed to 'out'.");
+    ::umount2(panel.data.c_str(), MNT_DETACH);
+    const auto output = [] {
+        return db([](Db& d) { return (*d.one("SELECT output FROM jobs"))[0].text(); });
+    };
+    for (const double end = steady_now() + 30; output() != "out" && steady_now() < end;)
+        ::usleep(100'000);
+    EXPECT_EQ(output(), "out");
 }
 
 TEST_F(Folders, MoveToAnotherDiskAsTheyAre) {
