@@ -75,13 +75,14 @@ std::string admit_or_remove(const UploadLink& link, const std::string& folder,
     }
 }
 
-Response receive(const UploadLink& link) {
+Response receive(const UploadLink& link, const std::string& first_folder) {
     storage::Reservation behind_link = room_behind(link), room = storage::room_for(link.emitter);
     // No more than has arrived: a guest who announces a terabyte takes nobody's room with that.
-    auto part = request().file("file", [&](uint64_t size) {
+    const auto admit = [&](uint64_t size) {
         if (!behind_link.reserve(size)) throw Answered{answer("toobig", 400)};
         if (!room.reserve(size)) throw Answered{answer("quota", 400)};
-    });
+    };
+    auto part = request().file("file", admit, first_folder);
     if (!part || part->filename.empty()) return answer("No file.", 400);
     const std::string name = storage::secure_filename(part->filename);
     if (name.empty()) return answer("Bad file name.", 400);
@@ -133,10 +134,11 @@ Response up_check(const std::string& secret) {
 Response up_receive(const std::string& secret) {
     const auto link = open_link(secret);
     if (link && storage::is_away(link->target_dir)) return answer("busy", 503);
-    if (!link || target_of(*link).empty()) return answer("invalid", 404);
+    const std::string folder = link ? target_of(*link) : "";
+    if (folder.empty()) return answer("invalid", 404);
     if (auto refusal = refuse_early(*link)) return std::move(*refusal);
     try {
-        return receive(*link);
+        return receive(*link, folder);
     } catch (const OsError& error) {  // a full disk, most of all
         log_error("upload-link %s: %s", link->id.substr(0, 12), error);
         return answer(error.reason(), 500);

@@ -111,15 +111,17 @@ Outcome place(FilePart part) {
 }
 
 Outcome receive() {
-    storage::require_disk(Target::in_query() ? storage::safe_subpath(Target().base)
-                                             : storage::jail_root());
+    const std::string folder =
+        Target::in_query() ? storage::safe_subpath(Target().base) : storage::jail_root();
+    storage::require_disk(folder);
+    if (!is_folder(folder)) return {false, "Target folder does not exist."};
     storage::Reservation room = storage::room_for(session().text("user"));
     const auto admit = [&](uint64_t size) {
         if (!room.reserve(size)) throw OverQuota();
     };
     if (const uint64_t declared = request().content_length(); Target::in_query() && declared)
         if (!room.reserve(declared)) return {false, t("quota_exceeded"), 413};
-    auto part = request().file("file", admit);
+    auto part = request().file("file", admit, folder);
     // A large file takes hours, and the session may have ended meanwhile.
     if (auto ended = web::enforce_session_epoch()) throw Answered{std::move(*ended)};
     if (!part || part->filename.empty()) return {false, "No file selected."};

@@ -144,8 +144,10 @@ class Request {
     void read_body();                         // now, for whoever asks later
     // The one file of the form, spooled to an unlinked file; any other one is refused. `admit`
     // hears how large it becomes before each piece is written, and throws when that is too much.
+    // It waits on the disk of `folder`, where it is to stay, since another one may have no room for it.
     using Admit = std::function<void(uint64_t size)>;
-    std::optional<FilePart> file(std::string_view field, const Admit& admit = {});
+    std::optional<FilePart> file(std::string_view field, const Admit& admit = {},
+                                 const std::string& folder = "");
     // Gives the bytes of each file part to a function of the caller's, for what must not lie on the
     // disk as it came. Text fields that came before it are in form() by then; without a function
     // the part is passed over.

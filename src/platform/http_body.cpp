@@ -153,14 +153,16 @@ const Values& Request::form() {
     return form_;
 }
 
-std::optional<FilePart> Request::file(std::string_view field, const Admit& admit) {
+std::optional<FilePart> Request::file(std::string_view field, const Admit& admit,
+                                      const std::string& folder) {
     std::optional<FilePart> file;
     receive([&](const FilePart& part) -> PartWriter {
         if (file || part.field != field) {
             if (!part.filename.empty()) fail(400);  // nobody would look at it
             return {};
         }
-        file = {part.field, part.filename, part.content_type, new_spool(spool_folder())};
+        file = {part.field, part.filename, part.content_type,
+                new_spool(folder.empty() ? spool_folder() : Folder(folder))};
         return [&](std::string_view piece) {
             if (admit) admit(file->spool.size + piece.size());
             file->spool.write(piece);

@@ -18,6 +18,7 @@
 #include "scheduler/sandbox.h"
 #include "scheduler/schedule.h"
 #include "scheduler/switches.h"
+#include "storage/datastores.h"
 #include "storage/folders.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
@@ -69,11 +70,19 @@ json_object form_values(const Job& job) {
             {"enabled", job.enabled}};
 }
 
-bool is_output_folder(const Job& job) {
+// Why nothing is at a place: people look for another one where it has really gone.
+std::string why_missing(const std::string& path, const char* gone) {
+    return t(storage::is_away(path) ? "disk_away_head" : gone);
+}
+
+std::string trouble_with_output(const Job& job) {
+    constexpr const char* GONE = "sch_output_missing";
     try {
-        return is_folder(storage::safe_subpath(job.output, storage::owner_jail(job.owner)));
+        const std::string folder =
+            storage::safe_subpath(job.output, storage::owner_jail(job.owner));
+        return is_folder(folder) ? "" : why_missing(folder, GONE);
     } catch (const ValueError&) {
-        return false;
+        return t(GONE);
     }
 }
 
@@ -86,9 +95,9 @@ json_array folders_for(const Job& job) {
         return text_of(member(folder, "tok")) == own;
     });
     if (own.empty() || listed) return folders;
-    const std::string name = is_output_folder(job)
-                                 ? disp(job.output)
-                                 : "⚠ " + disp(job.output) + " — " + t("sch_output_missing");
+    const std::string trouble = trouble_with_output(job);
+    const std::string name =
+        trouble.empty() ? disp(job.output) : "⚠ " + disp(job.output) + " — " + trouble;
     folders.insert(folders.begin(), json{{"tok", own}, {"depth", 0}, {"name", name}});
     return folders;
 }
@@ -149,23 +158,22 @@ void read_script_file(Job& job, const std::string& jail) {
     }
     const auto status = stat_of(real);
     if (path.empty() || !status || !S_ISREG(status->st_mode))
-        throw Refused{t("sch_script_missing")};
+        throw Refused{why_missing(real, "sch_script_missing")};
     if (status->st_size > JOB_SCRIPT_MAX) throw Refused{t("sch_script_big")};
     job.kind = "file";
     job.script = path;
 }
 
 void read_output(Job& job, const std::string& jail) {
+    constexpr const char* BAD = "sch_output_bad";
     try {
         const std::string output = storage::detok(sent("output"));
-        if (is_folder(real_place(output, jail))) {
-            job.output = output;
-            return;
-        }
+        const std::string folder = real_place(output, jail);
+        if (!is_folder(folder)) throw Refused{why_missing(folder, BAD)};
+        job.output = output;
     } catch (const ValueError&) {
-        // Said below.
+        throw Refused{t(BAD)};
     }
-    throw Refused{t("sch_output_bad")};
 }
 
 void read_schedule(Job& job) {

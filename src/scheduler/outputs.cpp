@@ -25,12 +25,12 @@ namespace {
 // Makes what is missing of a real path, for whom it belongs to. The storage of a deleted tenant
 // isn't made anew.
 void make_output_folder(const std::string& jail, const std::string& folder) {
-    if (!is_folder(jail)) throw ValueError("the owner has no storage folder");
     std::string top = folder;
     while (top != STORAGE_ROOT && parent_path(top) != STORAGE_ROOT) top = parent_path(top);
     if (!is_folder(top) && storage::is_datastore_name(base_name(top)))
         throw ValueError(format("output folder %r uses a reserved datastore name", base_name(top)));
     storage::require_disk(folder);
+    if (!is_folder(jail)) throw ValueError("the owner has no storage folder");
     if (is_folder(folder)) return;
     storage::make_folder(storage::Owners(), folder);
 }

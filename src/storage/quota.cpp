@@ -117,9 +117,11 @@ void enforce(const std::string& tenant, const QuotaStatus& status) {
     }
 }
 
-// A tool that hangs keeps nobody from his pages. The next sweep does what isn't done here.
-void enforce_for_a_page(const std::string& tenant, const QuotaStatus& status) {
+// Neither a tool that hangs nor a million files keep anybody from his pages. The next sweep does what
+// isn't done here.
+void enforce_for_a_page(const std::string& tenant) {
     const auto work = [=] {
+        const QuotaStatus status = tenant_quota_status(tenant);
         const std::unique_lock lock(quota_lock(), std::chrono::seconds(1));
         if (lock) enforce(tenant, status);
     };
@@ -129,7 +131,7 @@ void enforce_for_a_page(const std::string& tenant, const QuotaStatus& status) {
 bool is_still_over(const std::string& tenant) {
     const uint64_t quota = user_quota_bytes(tenant);
     if (!quota) return false;
-    const Usage stored = usage_of_user(tenant, Age::lately);
+    const Usage stored = usage_of_user(tenant, Age::at_hand);
     const auto nobody_knows = [&] {
         return !stored.known || is_away(join_path(STORAGE_ROOT, tenant));
     };
@@ -212,10 +214,11 @@ json_object QuotaStatus::as_json() const {
 QuotaStatus tenant_quota_status(const std::string& tenant, Age age) {
     QuotaStatus status;
     status.cap = user_quota_bytes(tenant);
-    status.used = usage_of_user(tenant, age).bytes;
+    const Usage stored = usage_of_user(tenant, age);
+    status.used = stored.bytes;
     status.over = status.cap > 0 && status.used > status.cap;
     status.suspended = truthy(accounts::user_value(tenant, "ftp_suspended"));
-    status.used_h = human(double(status.used));
+    status.used_h = stored.known ? human(double(status.used)) : "—";
     if (status.cap) status.cap_h = human(double(status.cap));
     return status;
 }
@@ -228,19 +231,25 @@ json_object storage_usage(const std::string& wanted_root, const std::string& use
     const std::string root = wanted_root.empty() ? jail_root() : wanted_root;
     uint64_t total = 0, used = 0, free = 0;
     const uint64_t quota = user.empty() ? 0 : user_quota_bytes(user);
-    const Usage stored = quota ? usage_of_user(user, Age::lately) : Usage();
-    if (is_away(root) || !stored.known)  // it isn't empty: nobody knows what is on it
+    std::optional<uint64_t> stored;
+    if (quota || root != STORAGE_ROOT) {
+        const Usage usage =
+            quota ? usage_of_user(user, Age::at_hand) : usage_of(root, Age::at_hand);
+        if (usage.known) stored = usage.bytes;
+    } else {
+        stored = storage_used_bytes();
+    }
+    if (is_away(root) || (quota && !stored))  // it isn't empty: nobody knows what is on it
         return {{"total", "—"}, {"used", "—"}, {"capped", quota != 0}, {"free", "—"}, {"pct", 0.0}};
+    used = stored.value_or(0);
     if (quota) {
         total = quota;
-        used = stored.bytes;
         free = used < quota ? quota - used : 0;
     } else {
         struct statvfs disk {};
         if (statvfs(c_path(STORAGE_ROOT), &disk) != 0) throw_errno(STORAGE_ROOT);
         total = disk.f_blocks * disk.f_frsize;
         free = disk.f_bavail * disk.f_frsize;
-        used = root == STORAGE_ROOT ? storage_used_bytes() : usage_of(root, Age::lately).bytes;
         if (root == STORAGE_ROOT)
             for (const Datastore& store : configured_datastores())
                 if (store.online && store.total) {
@@ -250,10 +259,10 @@ json_object storage_usage(const std::string& wanted_root, const std::string& use
                 }
     }
     return {{"total", human(double(total))},
-            {"used", human(double(used))},
+            {"used", stored ? human(double(used)) : "—"},
             {"capped", quota != 0},
             {"free", human(double(free))},
-            {"pct", share(used, total)}};
+            {"pct", stored ? share(used, total) : 0.0}};
 }
 
 bool any_ftp_locked(const std::vector<std::string>& accounts) {
@@ -279,13 +288,11 @@ std::optional<QuotaStatus> apply_quota_enforcement(const std::string& tenant, Ag
     QuotaStatus status;
     try {
         status = tenant_quota_status(tenant, age);
-        if (age != Age::now && (status.over || status.suspended))
-            status = tenant_quota_status(tenant);
-        if (status.over || status.suspended) {
-            if (age == Age::now)
-                with_quota_lock([&] { enforce(tenant, status); });
-            else
-                enforce_for_a_page(tenant, status);
+        if ((status.over || status.suspended) && age == Age::now) {
+            with_quota_lock([&] { enforce(tenant, status); });
+        } else if (status.over || status.suspended) {
+            enforce_for_a_page(tenant);
+            status = tenant_quota_status(tenant, age);
         }
     } catch (...) {
         // With a full or failing disk people must still get to their pages.

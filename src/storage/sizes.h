@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -21,7 +22,8 @@ std::vector<std::string> folders_on_pages(const Owners& owners, const std::strin
 json_array list_ftp_users(const Owners& owners, const std::string& root = "");
 // {name size datastore locked tok href}
 json_array list_folders(const Owners& owners, const std::string& root = "");
-uint64_t storage_used_bytes();  // below the storage root, without the datastores
+// Below the storage root, without the datastores; nothing while nobody knows.
+std::optional<uint64_t> storage_used_bytes();
 
 struct TreeLimits {
     int depth = 4;

@@ -154,9 +154,8 @@ bool count(Table& table, std::unique_lock<std::mutex>& lock, const std::string& 
     start_thread("count", [count] { count->run(); });
     table.going_on.push_back(count);
     for (Known* known : count->known) known->counting++;  // which also keeps it in the table
-    table.counted.wait(lock, [&] {
-        return count->ended || count->is_stuck(age) || table.round != count->round;
-    });
+    table.counted.wait(
+        lock, [&] { return count->ended || count->is_stuck(age) || table.round != count->round; });
     if (count->ended && count->error) std::rethrow_exception(count->error);
     return count->ended && table.round == count->round;
 }
@@ -216,12 +215,12 @@ std::vector<Usage> usage_of(const std::vector<std::string>& folders, Age age) {
             cost += known->took;
             files += known->found.files;
         }
-        if (age == Age::lately) oldest -= lifetime(cost, files);
+        if (age != Age::now) oldest -= lifetime(cost, files);
         for (auto& [path, known] : wanted)
             if (!known->is_good(oldest)) old.emplace_back(path);
     }
-    constexpr size_t MANY = 50, HELPERS = 3;
-    {
+    const auto count = [=] {
+        constexpr size_t MANY = 50, HELPERS = 3;
         std::vector<std::jthread> helpers;
         for (size_t i = 0; old.size() > MANY && i < HELPERS; i++)
             helpers.emplace_back([&] {
@@ -232,7 +231,11 @@ std::vector<Usage> usage_of(const std::vector<std::string>& folders, Age age) {
                 }
             });
         count_all(old, oldest, age);
-    }
+    };
+    if (age != Age::at_hand)
+        count();
+    else if (!old.empty())
+        start_and_wait("usage", count, std::chrono::seconds(2));
     std::vector<Usage> result;
     std::lock_guard lock(table.lock);
     for (const std::string& path : real) result.push_back(table.folders[path].usage());

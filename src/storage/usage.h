@@ -33,6 +33,9 @@ enum class Age {
     // ago as counting takes, with what the panel has stored there since. For pages, and for
     // whatever is decided in somebody's favour.
     lately,
+    // The same, but who asks waits for seconds at most: then it is what was known before, if anything,
+    // while the counting goes on. For the pages that people arrive at.
+    at_hand,
 };
 
 // What lies below each folder; nothing for what is no folder. Links aren't followed.

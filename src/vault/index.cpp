@@ -95,6 +95,16 @@ std::string Vault::readable(const std::string& name, const Key& key) const {
                : name;
 }
 
+bool Vault::opens(const std::string& name, const Key& key, bool if_hidden) const {
+    try {
+        return opens_with(folder.open(readable(name, key), O_RDONLY), key);
+    } catch (const OsError& error) {
+        if (error.code == ENOENT) return false;  // it has gone meanwhile
+        if (error.code != EIO) throw;
+        return if_hidden;
+    }
+}
+
 json meta_in(const Folder& folder) {
     constexpr off_t LONGEST = 1024;
     const auto status = folder.status(INDEX);
@@ -118,18 +128,11 @@ json_object Vault::files(const Key& key, std::string* damage) const {
     } catch (const ValueError& error) {
         if (damage) *damage = error.what();
     }
-    const auto is_ours = [&](const std::string& blob) {
-        try {
-            return opens_with(folder.open(readable(blob, key), O_RDONLY), key);
-        } catch (const OsError& error) {
-            if (error.code != EIO) throw;
-            return true;  // a bad spot on the disk hides no other file
-        }
-    };
     // The power may go before a file is listed, and backups copy the index before the files.
     for (const std::string& blob : blobs()) {
         const std::string id = split_extension(blob).first;
-        if (!files.contains(id) && is_ours(blob)) files[id] = {{"name", t("vault_unnamed")}};
+        if (!files.contains(id) && opens(blob, key, true))
+            files[id] = {{"name", t("vault_unnamed")}};
     }
     return files;
 }

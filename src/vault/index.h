@@ -41,6 +41,8 @@ class Vault {
     // The name of a file, or of its copy where only that opens with the key: on a disk that can
     // only be read, an interrupted change of passphrase stays as it is.
     std::string readable(const std::string& name, const Key& key) const;
+    // Whether one of the two opens. A bad spot on the disk can hide that.
+    bool opens(const std::string& name, const Key& key, bool if_hidden) const;
     // What the vault holds, for showing it. Where the list of names can't be read, the files are
     // there without theirs, and `damage` is what to tell the user.
     json_object files(const Key& key, std::string* damage = nullptr) const;

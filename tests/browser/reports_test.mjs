@@ -43,6 +43,12 @@ panelTest("the reports of a box with 40 tenants", { web_users: many }, async (pa
   await page.waitForFunction((old) => document.getElementById("srvclock").textContent !== old, started);
   assert.ok(Math.abs(Date.parse(await clock()) - Date.parse(started)) < 600e3, "the hour of the browser");
 
+  await page.clock.install();
+  await page.reload();
+  const shown = Date.parse(await clock());
+  await page.clock.fastForward("02:00:00");  // the computer slept
+  assert.ok(Date.parse(await clock()) - shown >= 7200e3, "the hour in which the page was opened");
+
   const rows = page.locator("#histtable tbody tr:visible");
   assert.equal(await rows.count(), 3);
   await page.selectOption("#fuser", "tenant7");

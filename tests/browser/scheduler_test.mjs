@@ -35,9 +35,17 @@ panelTest("from a pasted script to its files", { scheduler_enabled: true, web_us
   assert.equal(await stored(), script);
 
   await page.goto("/scheduler");
+  // An hour on the page takes seconds, and a backup may run for as long.
+  await page.addInitScript(() => {
+    const later = window.setTimeout;
+    window.setTimeout = (work, pause) => later(work, pause / 1000);
+  });
+  let looks = 0;
+  page.on("request", (request) => { looks += request.url().includes("/scheduler/state/"); });
   await page.click("text=Run now");
   await page.waitForSelector("#running:not([hidden])");
   await panel.picture(page, "scheduler-running");
+  for (let left = 600; looks < 310 && left; left--) await page.waitForTimeout(100);
   writeFileSync("/etc/go", "");
   await page.waitForSelector("td >> text=Success");  // by itself
   assert.equal(readFileSync(`${panel.storage}/acme/reports/result.txt`, "utf8"), "done\n");

@@ -20,11 +20,13 @@ namespace zarn::files {
 namespace {
 
 using testing::Client;
+using testing::FileUpload;
 using testing::Panel;
 using testing::Reply;
 
 struct Uploads : ::testing::Test {
-    Panel panel{{{"web_users", {{"alice", Panel::user("alice", "tenant")}}}}};
+    Panel panel{{{"upload_links_enabled", true},
+                 {"web_users", {{"alice", Panel::user("alice", "tenant")}}}}};
     Client admin = panel.signed_in("admin");
 
     void SetUp() override { make_folders(panel.storage + "/alice/in"); }
@@ -90,6 +92,7 @@ TEST_F(Uploads, WaitForTheirDisk) {
                     .has("Its disk is missing"));
     EXPECT_EQ(admin.said(admin.post("/move", {{"dest", photos}})),
               "The disk with the destination folder is missing.");
+    EXPECT_TRUE(admin.get("/browse?q=photo").has("Nothing found so far"));
     replace_file("/etc/fstab", "");
     EXPECT_EQ(upload("datastore1", "a.txt").status, 200);
 }
@@ -206,6 +209,20 @@ TEST_F(Uploads, LeaveNothingOnAFullDiskAndSaySo) {
     EXPECT_EQ(reply.body, "{\"ok\": false, \"msg\": \"The disk is full\"}");
     EXPECT_TRUE(list_folder(at("alice/in")).empty());
     run({"umount", at("alice/in")});
+}
+
+// The system's own disk is a small one, often.
+TEST_F(Uploads, NeedRoomOnlyOnTheirOwnDisk) {
+    make_folders(at("datastore1"));
+    ASSERT_TRUE(run({"mount", "-t", "tmpfs", "disk", at("datastore1")}).ok());
+    ASSERT_TRUE(run({"mount", "-t", "tmpfs", "-o", "size=64k", "disk", at(".zarn-tmp")}).ok());
+    const std::string folder = storage::path_token("datastore1");
+    const std::vector<FileUpload> large{{"large.bin", std::string(100'000, 'x')}};
+    EXPECT_EQ(admin.upload("/upload?xhr=1&base=" + folder, large).status, 200);
+    const std::string link =
+        text_of(member(admin.post("/uplink", {{"dir", folder}}).as_json(), "url"));
+    EXPECT_EQ(panel.client().upload(link.substr(link.find("/up/")), large).status, 200);
+    run({"umount", at("datastore1"), at(".zarn-tmp")});
 }
 
 TEST_F(Uploads, SayWhenTheirFolderIsRenamedMeanwhile) {

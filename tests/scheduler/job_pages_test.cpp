@@ -7,6 +7,7 @@
 #include "core/db.h"
 #include "platform/clock.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/text.h"
 #include "scheduler/jobs.h"
 #include "storage/path_tokens.h"
@@ -142,6 +143,30 @@ TEST_F(JobPages, TheFormRefusesWhatCouldNotRun) {
     EXPECT_EQ(changed("rival/private"), nowhere);
     EXPECT_EQ(changed("reports"), "Job saved.");
     EXPECT_EQ(job_of(acme), id);
+}
+
+// Or people would choose another place, and find half of their backups in each.
+TEST_F(JobPages, TheFormTellsAMissingDiskFromAMissingFolder) {
+    const std::string disk = join_path(panel.storage, "acme/nas"), daily = disk + "/daily";
+    make_folders(daily);
+    replace_file(disk + "/run.sh", "echo");
+    const auto save = [&](const char* kind, const std::string& id) {
+        return acme.said(
+            acme.post("/scheduler/save", form({{"id", id},
+                                               {"kind", kind},
+                                               {"script_path", "nas/run.sh"},
+                                               {"output", storage::path_token("nas/daily")}})));
+    };
+    EXPECT_EQ(save("file", ""), "Job saved.");
+    const std::string id = job_of(acme), edit = "/scheduler/edit/" + id;
+    remove_tree(disk);
+    EXPECT_TRUE(acme.get(edit).has("folder no longer exists"));
+
+    make_folders(disk);
+    replace_file("/etc/fstab", format("UUID=0 %s ext4 nofail 0 0\n", disk));
+    EXPECT_TRUE(acme.get(edit).has("A disk is missing"));
+    for (const char* kind : {"file", "inline"}) EXPECT_EQ(save(kind, id), "A disk is missing");
+    replace_file("/etc/fstab", "");
 }
 
 TEST_F(JobPages, WhoWaitsForASlotIsNotPassed) {

@@ -311,10 +311,12 @@ TEST_F(Runs, ThatCantBeginSayWhy) {
     for (const std::string& disk : {at("alice/nas"), owner_job_dir("alice")}) {
         make_folders(disk);
         replace_file("/etc/fstab", "UUID=1 " + disk + " ext4 nofail 0 2\n");
-        const JobRun result = start("echo 1 >a", {.output = "nas"});
+        for (const JobRun& result :
+             {start("echo 1 >a", {.output = "nas"}), start("nas/run.sh", {.kind = "file"})}) {
+            EXPECT_EQ(result.status, "error") << disk;
+            EXPECT_NE(result.err.find("No medium found"), std::string::npos) << result.err;
+        }
         replace_file("/etc/fstab", "");
-        EXPECT_EQ(result.status, "error") << disk;
-        EXPECT_NE(result.err.find("No medium found"), std::string::npos) << result.err;
     }
     EXPECT_TRUE(list_folder(at("alice/nas")).empty());
 

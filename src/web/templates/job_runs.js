@@ -1,5 +1,5 @@
 // Asks how the job is doing, and loads the page anew as soon as a run has ended. Gives up after about
-// ten minutes: a forgotten tab must not ask for ever.
+// ten minutes without one: a forgotten tab must not ask for ever.
 const followRuns = (address, last, running) => {
   const banner = document.getElementById("running");
   let polls = 0;
@@ -12,6 +12,7 @@ const followRuns = (address, last, running) => {
         if (state.last_id !== last || (running && !state.running)) return location.reload();
         running = state.running;
         banner.hidden = !running;
+        if (running) polls = 0;
       }
     } catch {
       pause = 5000;

@@ -1,11 +1,9 @@
-// The clock goes on from the server's own time, whatever zone the browser is in.
+// The clock goes on from the server's own time, whatever zone the browser is in, and however long the
+// computer sleeps meanwhile.
 const clock = document.getElementById("srvclock");
-const time = new Date(clock.textContent.replace(" ", "T"));
-if (!isNaN(time)) setInterval(() => {
-  time.setSeconds(time.getSeconds() + 1);
-  const two = (number) => String(number).padStart(2, "0");
-  clock.textContent = [time.getFullYear(), two(time.getMonth() + 1), two(time.getDate())].join("-") + " " +
-    [time.getHours(), time.getMinutes(), time.getSeconds()].map(two).join(":");
+const ahead = Date.parse(clock.textContent.replace(" ", "T") + "Z") - Date.now();
+if (!isNaN(ahead)) setInterval(() => {
+  clock.textContent = new Date(Date.now() + ahead).toISOString().slice(0, 19).replace("T", " ");
 }, 1000);
 
 const chosen = document.getElementById("fuser"), search = document.getElementById("fsearch");
