@@ -285,6 +285,7 @@ Response move_folder() {
     try {
         if (!move_to(path, target)) return back(here, taken);
     } catch (const OsError& error) {
+        log_warning("move to %r failed: %s", destination, error);
         return back(here, "Move failed: " + error.reason());
     }
     storage::end_stray_sessions();
