@@ -28,4 +28,4 @@ a2enmod -q ssl proxy proxy_http headers rewrite reqtimeout
 # Debian's welcome page makes way; a site of the host's own keeps port 80.
 if cmp -s /var/www/html/index.html /usr/share/apache2/default-site/index.html; then a2dissite -q 000-default; fi
 a2ensite -q zarnstorage
-if [ -d /run/systemd/system ]; then systemctl $how apache2; fi
+if [ -d /run/systemd/system ] && systemctl is-enabled -q apache2; then systemctl $how apache2; fi
