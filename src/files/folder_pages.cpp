@@ -132,9 +132,10 @@ struct Selection {
     int moved = 0, failed = 0;
     bool left = false;  // something in the old place
     int jobs = 0;       // that followed
-    // The folders they come from, though not what lies there. Who deletes one meanwhile would take what
-    // still waits in it.
+    // Where they come from, and where they arrive. Who deletes such a folder meanwhile would take what
+    // still waits there, or has just come.
     std::map<std::string, storage::ClosedFolder> left_folders = {};
+    const storage::ClosedFolder arriving{join_path(destination, ".")};
 
     void take(const std::string& token) {
         try {
@@ -279,6 +280,7 @@ Response move_folder() {
                                  account));
     const std::string taken = format("A folder named '%s' already exists there.", name);
     if (exists(target)) return back(here, taken);
+    const storage::ClosedFolder arriving(join_path(destination, "."));
     const MoveNotes notes({{path, target}});
     try {
         if (!move_to(path, target)) return back(here, taken);

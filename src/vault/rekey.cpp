@@ -217,7 +217,7 @@ std::optional<OpenVault> open_vault(VaultLock lock, std::string_view passphrase)
 
 bool vault_change_pass(const OpenVault& vault, std::string_view new_passphrase) {
     const auto made = vault_new_meta(new_passphrase);
-    const json& new_meta = made.first;
+    const json &new_meta = made.first, old_meta = accounts::user_value(vault.user, "vault");
     const Key& new_key = made.second;
     const char* stage = "";
     size_t copied = 0, entries = 0;
@@ -243,8 +243,8 @@ bool vault_change_pass(const OpenVault& vault, std::string_view new_passphrase) 
     drop_keys_of(vault.user);
     try {
         accounts::change_user(vault.user, [&](json_object& record) {
-            json old_meta = member(record, "vault");
-            record["vault_prev"] = std::move(old_meta);
+            if (member(record, "vault") != old_meta) throw ValueError("its user has a successor");
+            record["vault_prev"] = old_meta;
             record["vault"] = new_meta;
         });
         if (!complete_change(vault, new_key)) throw ValueError("a copy doesn't open");

@@ -2,6 +2,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/mount.h>
+#include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -286,6 +287,30 @@ TEST_F(Vaults, AreNotMadeForSomebodyWhoIsDeletedMeanwhile) {
     browser.line();
     EXPECT_EQ(browser.line(), "HTTP/1.1 401 Unauthorized");
     EXPECT_FALSE(exists(folder));
+}
+
+// A new passphrase for a large vault takes hours, in which its tenant may be deleted and made anew.
+TEST_F(Vaults, AreNotGivenToTheNextTenantOfThatName) {
+    create(FIRST, FIRST);
+    const std::string pipe = folder + "/" + std::string(32, 'f') + ".tv";
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    std::thread changing([client = alice]() mutable {
+        client.post("/vault/change-pass",
+                    {{"current", FIRST}, {"pass", SECOND}, {"pass2", SECOND}});
+    });
+    Fd copied = open_file(pipe, O_WRONLY);  // from now on the panel waits for us
+    Client admin = panel.signed_in("admin");
+    admin.post("/tenants/delete", {{"username", "alice"}, {"purge", "0"}});
+    admin.post("/tenants/add", {{"username", "alice"},
+                                {"password", Panel::password_of("alice")},
+                                {"email", "alice@example.com"},
+                                {"quota_gb", "1"}});
+    copied = Fd();
+    changing.join();
+    remove_file(pipe);
+    EXPECT_TRUE(saved("id").is_string());
+    EXPECT_TRUE(saved("vault").is_null());
+    EXPECT_TRUE(panel.signed_in("alice").get("/vault").has("/vault/create"));
 }
 
 TEST_F(Vaults, FetchFilesFromTheWeb) {
