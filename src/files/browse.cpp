@@ -1,5 +1,7 @@
 #include "files/browse.h"
 
+#include <algorithm>
+
 #include "core/show.h"
 #include "files/deletes.h"
 #include "files/listing.h"
@@ -52,8 +54,12 @@ Response browse(const std::string& subpath) {
         shown.entries = list_entries(folder, &left_out);
     else
         shown = search_files(folder, query);
-    // "Empty folder" would read as if everything in it were lost.
-    if (shown.entries.empty()) storage::require_disk(folder);
+    // "Empty folder" would read as if everything in it were lost, and "no match" as if that file were.
+    if (shown.entries.empty()) {
+        storage::require_disk(folder);
+        shown.truncated |= std::ranges::any_of(
+            storage::missing_disks(), [&](const auto& disk) { return is_within(disk, folder); });
+    }
     const int64_t selectable = query.empty() ? count_selectable(shown.entries) : 0;
 
     return web::page("BROWSE",

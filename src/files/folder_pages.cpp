@@ -73,7 +73,7 @@ std::string jobs_note(int jobs) {
 
 // A move to another disk leaves behind what somebody is writing to, and what a failing disk keeps.
 std::string rest_note(bool left) {
-    return left ? " What is in use or can't be removed is still in the old place." : "";
+    return left ? " What is in use or can't be moved is still in the old place." : "";
 }
 
 // What has moved belongs to the account that lives there. Where none does, things keep their owner,
@@ -132,9 +132,10 @@ struct Selection {
     int moved = 0, failed = 0;
     bool left = false;  // something in the old place
     int jobs = 0;       // that followed
-    // The folders they come from, though not what lies there. Who deletes one meanwhile would take what
-    // still waits in it.
+    // Where they come from, and where they arrive. Who deletes such a folder meanwhile would take what
+    // still waits there, or has just come.
     std::map<std::string, storage::ClosedFolder> left_folders = {};
+    const storage::ClosedFolder arriving{join_path(destination, ".")};
 
     void take(const std::string& token) {
         try {
@@ -279,10 +280,12 @@ Response move_folder() {
                                  account));
     const std::string taken = format("A folder named '%s' already exists there.", name);
     if (exists(target)) return back(here, taken);
+    const storage::ClosedFolder arriving(join_path(destination, "."));
     const MoveNotes notes({{path, target}});
     try {
         if (!move_to(path, target)) return back(here, taken);
     } catch (const OsError& error) {
+        log_warning("move to %r failed: %s", destination, error);
         return back(here, "Move failed: " + error.reason());
     }
     storage::end_stray_sessions();

@@ -1,8 +1,14 @@
 #include "files/job_paths.h"
 
+#include <mutex>
+#include <thread>
+
+#include "core/db.h"
+#include "core/show.h"
 #include "files/upload_links.h"
 #include "platform/folder.h"
 #include "platform/log.h"
+#include "platform/threads.h"
 #include "scheduler/jobs.h"
 #include "storage/paths.h"
 
@@ -24,9 +30,7 @@ bool repoint(std::string& saved, const scheduler::JobPaths& job, const MovedFold
     return true;
 }
 
-}  // namespace
-
-int repoint_saved_paths(const MovedFolder& moved) {
+int follow(const MovedFolder& moved) {
     move_links(moved.from, moved.to);
     int changed = 0;
     for (scheduler::JobPaths job : scheduler::job_paths()) {
@@ -39,6 +43,25 @@ int repoint_saved_paths(const MovedFolder& moved) {
         changed++;
     }
     return changed;
+}
+
+}  // namespace
+
+int repoint_saved_paths(const MovedFolder& moved) try {
+    return follow(moved);
+} catch (const DbError& error) {
+    log_error("what uses %s follows when it can be saved: %s", disp(moved.from), error);
+    start_thread("saved-paths", [moved] {
+        static std::mutex turns;  // the folder may move on meanwhile
+        const std::lock_guard turn(turns);
+        for (bool done = false; !done;) try {
+                std::this_thread::sleep_for(std::chrono::seconds(5));
+                follow(moved);
+                done = true;
+            } catch (const DbError&) {  // the disk is still full
+            }
+    });
+    return 0;
 }
 
 }  // namespace zarn::files

@@ -9,7 +9,8 @@ struct MovedFolder {
     std::string from, to;  // real paths
 };
 // Rewrites the links and the output and script paths of every job that led into this folder, and
-// returns how many jobs changed. A path that would leave its owner's area stays as it is.
+// returns how many jobs changed. A path that would leave its owner's area stays as it is. The folder is in
+// its new place by now: what can't be saved, on a full disk, follows as soon as it can.
 int repoint_saved_paths(const MovedFolder& moved);
 
 }  // namespace zarn::files

@@ -53,7 +53,8 @@ void open_homes_to_ftp();
 // would fail.
 void finish_homes();
 
-// While one exists, no account gets a home in that folder: it is being deleted, or moved.
+// While one exists, no account gets a home in that folder: it is being deleted, or moved. "folder/."
+// closes the folder itself, but nothing that lies in it.
 class ClosedFolder {
   public:
     explicit ClosedFolder(std::string path);

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <fnmatch.h>
+#include <sys/statvfs.h>
 
 #include <algorithm>
 
@@ -40,6 +41,16 @@ void remove_copies(const Vault& vault) {
     } catch (const OsError& error) {
         log_warning("copies of a passphrase change of %s stay: %s", vault.user, error);
     }
+}
+
+// Copies that can't all be made would fill the disk for a while, and nobody's backups would arrive.
+void require_room_for_copies(const Vault& vault) {
+    uint64_t needed = 0;
+    for (const std::string& blob : vault.blobs())
+        if (const auto status = vault.folder.status(blob)) needed += uint64_t(status->st_size);
+    struct statvfs disk {};
+    if (::statvfs(vault.folder.path().c_str(), &disk) != 0) throw_errno();
+    if (disk.f_bavail * disk.f_frsize < needed) throw OsError(ENOSPC);
 }
 
 void copy_blob(const OpenVault& vault, const std::string& name, const Key& new_key,
@@ -206,7 +217,7 @@ std::optional<OpenVault> open_vault(VaultLock lock, std::string_view passphrase)
 
 bool vault_change_pass(const OpenVault& vault, std::string_view new_passphrase) {
     const auto made = vault_new_meta(new_passphrase);
-    const json& new_meta = made.first;
+    const json &new_meta = made.first, old_meta = accounts::user_value(vault.user, "vault");
     const Key& new_key = made.second;
     const char* stage = "";
     size_t copied = 0, entries = 0;
@@ -218,6 +229,7 @@ bool vault_change_pass(const OpenVault& vault, std::string_view new_passphrase) 
         }
         const json_object index = read_index(vault, INDEX, vault.key);
         entries = index.size();
+        require_room_for_copies(vault);
         copied = copy_blobs(vault, index, new_key, new_meta);
         stage = " (index check failed)";
         check_index_copy(vault, index, new_key);
@@ -231,8 +243,8 @@ bool vault_change_pass(const OpenVault& vault, std::string_view new_passphrase) 
     drop_keys_of(vault.user);
     try {
         accounts::change_user(vault.user, [&](json_object& record) {
-            json old_meta = member(record, "vault");
-            record["vault_prev"] = std::move(old_meta);
+            if (member(record, "vault") != old_meta) throw ValueError("its user has a successor");
+            record["vault_prev"] = old_meta;
             record["vault"] = new_meta;
         });
         if (!complete_change(vault, new_key)) throw ValueError("a copy doesn't open");

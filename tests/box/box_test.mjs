@@ -260,7 +260,9 @@ test("the appliance, from its package to a restored backup", async (t) => {
     inside("grep", "-q", "^DenyGroups", "/etc/ssh/sshd_config.d/zarnstorage-ftp.conf");
     assert.equal(inside("cat", "/proc/sys/net/ipv6/conf/all/disable_ipv6"), "0\n");
     inside("test", "!", "-e", ipv6);
+    inside("sh", "-c", "mv /storage /srv/kept && ln -s /srv/disk /storage");  // to a disk that comes later
     assert.doesNotMatch(install(), /password/);
+    inside("sh", "-c", "mv /srv/kept /srv/disk && systemctl restart vsftpd && sleep 1");
     assert.match(ftp(accounts.acme, "ls").stdout, / backup\n/);
     assert.equal(ftp(accounts.acme, "ls", false).status, 0, "the settings still allow plain FTP");
     assert.equal(inside("systemctl", "show", "--value", "-p", "MemoryMax", "quenlo"), `${2 << 30 >>> 0}\n`);

@@ -1,6 +1,7 @@
 #include "files/folder_pages.h"
 
 #include <fcntl.h>
+#include <sys/mount.h>
 #include <unistd.h>
 
 #include <thread>
@@ -10,6 +11,7 @@
 #include "platform/clock.h"
 #include "storage/folders.h"
 #include "storage/path_tokens.h"
+#include "support/trouble.h"
 
 namespace zarn::files {
 namespace {
@@ -117,6 +119,23 @@ TEST_F(Folders, MoveWithTheirUploadLinks) {
         << "alice's links reach nobody else's folders";
 }
 
+TEST_F(Folders, AreFollowedOnceThereIsRoomToSaveIt) {
+    DB_FILE = panel.data + "/app.db";
+    make_folders(at("alice/in"));
+    db([](Db& d) {
+        d.run("INSERT INTO jobs(id, owner, name, kind, output) VALUES('1', 'alice', '', '', 'in')");
+    });
+    testing::make_read_only(panel.data);
+    EXPECT_EQ(rename(alice, "in", "out"), "Folder renamed to 'out'.");
+    ::umount2(panel.data.c_str(), MNT_DETACH);
+    const auto output = [] {
+        return db([](Db& d) { return (*d.one("SELECT output FROM jobs"))[0].text(); });
+    };
+    for (const double end = steady_now() + 30; output() != "out" && steady_now() < end;)
+        ::usleep(100'000);
+    EXPECT_EQ(output(), "out");
+}
+
 TEST_F(Folders, MoveToAnotherDiskAsTheyAre) {
     make_folders(at("alice/\xff"));
     replace_file(at("alice/\xff/file"), "x", 0604);
@@ -128,7 +147,7 @@ TEST_F(Folders, MoveToAnotherDiskAsTheyAre) {
               "1234:4321 604");
     EXPECT_FALSE(exists(at("alice/\xff")));
 
-    const std::string rest = " What is in use or can't be removed is still in the old place.";
+    const std::string rest = " What is in use or can't be moved is still in the old place.";
     for (const char* name : {"one", "two"}) make_folders(at("alice") + "/" + name);
     const Fd first = open_file(at("alice/one/busy"), O_CREAT | O_WRONLY),
              second = open_file(at("alice/two/busy"), O_CREAT | O_WRONLY);
@@ -142,25 +161,34 @@ TEST_F(Folders, MoveToAnotherDiskAsTheyAre) {
 TEST_F(Folders, LoseNothingToWhoeverDoesntWaitForAMove) {
     make_folders(at("datastore1"));
     ASSERT_TRUE(run({"mount", "-t", "tmpfs", "disk", at("datastore1")}).ok());
-    const auto there = [&] { return list_folder(at("datastore1")).size(); };
-    const auto meanwhile = [&](const std::vector<std::string>& paths, const auto& work) {
-        std::thread moving(
-            [&, client = admin]() mutable { move_all(client, paths, "datastore1"); });
-        while (there() == 0) ::usleep(100);
+    const auto files_in = [&](const std::string& folder) { return list_folder(at(folder)).size(); };
+    const auto meanwhile = [&](const std::vector<std::string>& paths, const std::string& to,
+                               const auto& work) {
+        std::thread moving([&, client = admin]() mutable { move_all(client, paths, to); });
+        while (files_in(to) == 0) ::usleep(100);
         work();
         moving.join();
     };
-    make_folders(at("alice/old"));
+    const auto remove = [&](const std::string& folder) {
+        admin.post("/folders/delete", {{"path", path_token(folder)}});
+    };
+    for (const char* name : {"alice/old", "alice/new"}) make_folders(at(name));
     replace_file(at("alice/old/large"), std::string(64 << 20, 'x'));
-    meanwhile({"alice/old/large"}, [&] { move_all(admin, {"alice/old/large"}, "datastore1"); });
-    EXPECT_EQ(there(), 1u) << "it is there twice";
+    meanwhile({"alice/old/large"}, "datastore1",
+              [&] { move_all(admin, {"alice/old/large"}, "datastore1"); });
+    EXPECT_EQ(files_in("datastore1"), 1u) << "it is there twice";
     remove_file(at("datastore1/large"));
 
-    std::vector<std::string> many;
-    for (int i = 0; i < 500; i++) many.push_back(format("alice/old/%d", i));
-    for (const std::string& path : many) replace_file(at(path), "x");
-    meanwhile(many, [&] { admin.post("/folders/delete", {{"path", path_token("alice/old")}}); });
-    EXPECT_EQ(there(), 500u);
+    std::vector<std::string> there, back;
+    for (int i = 0; i < 500; i++) {
+        there.push_back(format("alice/old/%d", i));
+        back.push_back(format("datastore1/%d", i));
+        replace_file(at(there.back()), "x");
+    }
+    meanwhile(there, "datastore1", [&] { remove("alice/old"); });
+    EXPECT_EQ(files_in("datastore1"), 500u);
+    meanwhile(back, "alice/new", [&] { remove("alice/new"); });
+    EXPECT_EQ(files_in("alice/new"), 500u);
     run({"umount", at("datastore1")});
 }
 

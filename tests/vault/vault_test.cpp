@@ -2,6 +2,8 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/mount.h>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -287,6 +289,30 @@ TEST_F(Vaults, AreNotMadeForSomebodyWhoIsDeletedMeanwhile) {
     EXPECT_FALSE(exists(folder));
 }
 
+// A new passphrase for a large vault takes hours, in which its tenant may be deleted and made anew.
+TEST_F(Vaults, AreNotGivenToTheNextTenantOfThatName) {
+    create(FIRST, FIRST);
+    const std::string pipe = folder + "/" + std::string(32, 'f') + ".tv";
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    std::thread changing([client = alice]() mutable {
+        client.post("/vault/change-pass",
+                    {{"current", FIRST}, {"pass", SECOND}, {"pass2", SECOND}});
+    });
+    Fd copied = open_file(pipe, O_WRONLY);  // from now on the panel waits for us
+    Client admin = panel.signed_in("admin");
+    admin.post("/tenants/delete", {{"username", "alice"}, {"purge", "0"}});
+    admin.post("/tenants/add", {{"username", "alice"},
+                                {"password", Panel::password_of("alice")},
+                                {"email", "alice@example.com"},
+                                {"quota_gb", "1"}});
+    copied = Fd();
+    changing.join();
+    remove_file(pipe);
+    EXPECT_TRUE(saved("id").is_string());
+    EXPECT_TRUE(saved("vault").is_null());
+    EXPECT_TRUE(panel.signed_in("alice").get("/vault").has("/vault/create"));
+}
+
 TEST_F(Vaults, FetchFilesFromTheWeb) {
     constexpr const char* PUBLIC = "93.184.216.34";
     ASSERT_TRUE(run({"ip", "addr", "replace", format("%s/32", PUBLIC), "dev", "lo"}).ok());
@@ -454,7 +480,21 @@ TEST_F(Vaults, LoseNothingOnAFullDisk) {
     }
     EXPECT_EQ(store("too large", std::string(2 << 20, 'x')).body,
               R"({"ok": false, "msg": "The disk is full"})");
+    // Nor do others, whose backups are just arriving.
+    const auto room = [&] {
+        struct statvfs disk {};
+        return statvfs(folder.c_str(), &disk) == 0 ? disk.f_bavail : 0;
+    };
+    const auto before = room();
+    std::atomic<bool> over = false;
+    std::thread others([&] {
+        auto least = before;
+        while (!over) least = std::min(least, room());
+        EXPECT_GT(least, before / 2);
+    });
     EXPECT_EQ(change(FIRST, SECOND), FAILED);
+    over = true;
+    others.join();
     EXPECT_EQ(contents(alice), files);
     EXPECT_EQ(list_folder(folder).size(), 51u);
 
