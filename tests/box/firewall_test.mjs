@@ -192,6 +192,13 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     inside("test", "-e", `${site}.bak`);
     await until(() => status(`${url}/healthz`), "200", 10);
   });
+  await t.test("an upgrade doesn't end an Apache that has a mistake in another site", () => {
+    const site = "/etc/apache2/sites-enabled/other.conf";
+    inside("sh", "-c", `echo 'Mistake on' >${site}; rm /etc/apache2/conf-enabled/zarnstorage-room.conf`);
+    install();
+    assert.equal(inside("systemctl", "is-active", "apache2").trim(), "active");
+    inside("rm", site);
+  });
   await t.test("purging the package takes all of it away", async () => {
     inside("apt-get", "purge", "-y", "zarnstorage");
     assert.equal(inside("sh", "-c", "find /etc -path /etc/quenlo -prune -o -name '*zarn*' -print").trim().split("\n")
