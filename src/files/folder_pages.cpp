@@ -73,7 +73,7 @@ std::string jobs_note(int jobs) {
 
 // A move to another disk leaves behind what somebody is writing to, and what a failing disk keeps.
 std::string rest_note(bool left) {
-    return left ? " What is in use or can't be removed is still in the old place." : "";
+    return left ? " What is in use or can't be moved is still in the old place." : "";
 }
 
 // What has moved belongs to the account that lives there. Where none does, things keep their owner,

@@ -130,6 +130,11 @@ void hand_over_state(const std::string& folder, const RunAccount& account) {
     });
 }
 
+void copy_folder(const std::string& from, const std::string& to) {  // with owners and modes
+    const auto copied = run({"cp", "-a", from, to});
+    if (!copied.ok()) throw std::runtime_error(trim(copied.err));
+}
+
 // The folders of one run, gone with this object.
 class WorkFolder {
   public:
@@ -143,6 +148,7 @@ class WorkFolder {
                        human(double(JOB_STATE_MAX))));
         make_for(of_script, states, job.id);
         hand_over_state(folders.state, account);
+        copy_folder(folders.state, join_path(owner_job_dir(job.owner), former_state_));
 
         const Folder run = owner_.below(name_);
         make_for(of_script, run, "out");
@@ -152,13 +158,26 @@ class WorkFolder {
         write_min_passwd(script, account);
     }
     ~WorkFolder() {
-        try {
-            if (const Removed gone = owner_.remove_tree(name_); !gone) throw OsError(gone.error);
-        } catch (const std::exception& error) {
-            log_warning("scheduler: %s stays: %s", folders.run, error);
-        }
+        for (const std::string& folder : {name_, former_state_}) try {
+                if (const Removed gone = owner_.remove_tree(folder); !gone)
+                    throw OsError(gone.error);
+            } catch (const std::exception& error) {
+                log_warning("scheduler: %s stays: %s", folder, error);
+            }
     }
     WorkFolder(const WorkFolder&) = delete;
+
+    // What the job keeps is as it was before the run, whose files aren't delivered: a script notes how
+    // far it came, and would never make them again.
+    void take_back_state() const {
+        const std::string state = join_path("state", base_name(folders.state));
+        try {
+            owner_.rename_over(state, join_path(name_, "state"));
+            owner_.rename_over(former_state_, state);
+        } catch (const OsError& error) {  // the job may have been deleted meanwhile
+            log_warning("scheduler: %s stays as it is: %s", folders.state, error);
+        }
+    }
 
     RunFolders folders;
 
@@ -174,7 +193,7 @@ class WorkFolder {
     }
 
     const Folder owner_;
-    const std::string name_;
+    const std::string name_, former_state_ = name_ + "-state";
 };
 
 // --- The run ---
@@ -273,6 +292,7 @@ int carry_out(const Job& job, Trigger trigger, JobRun& result) {
     if (const auto why = withdraw_unit(job.id); !why.empty()) {
         result.status = "error";
         add_line(result.err, "stopped: " + why);
+        work.take_back_state();
     }
     if (result.status != "ok") return 0;
     try {
@@ -284,6 +304,7 @@ int carry_out(const Job& job, Trigger trigger, JobRun& result) {
     } catch (const std::exception& error) {
         result.status = "error";
         add_line(result.err, format("could not transfer output: %s", error));
+        work.take_back_state();
         return 0;
     }
 }

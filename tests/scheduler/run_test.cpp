@@ -350,6 +350,25 @@ TEST_F(Runs, DeliverAllOrNothingWithinTheQuota) {
     EXPECT_FALSE(exists(at("alice/c")));
 }
 
+// A script that fetches what is new notes how far it came.
+TEST_F(Runs, WhatCouldNotBeDeliveredIsMadeAnew) {
+    const std::string much = at("alice/much");
+    for (const char* end : {"", "; [ $n != 2 ] || sleep 3"}) {  // it is stopped meanwhile
+        const Job job = add(std::string("cd $STATE_DIR; echo >>days; n=$(wc -l <days)"
+                                        "; seq 100 >$OUTPUT_DIR/day$n") +
+                            end);
+        EXPECT_EQ(start(job).status, "ok");
+        replace_file(much, "");
+        ::truncate(much.c_str(), (1 << 30) - 400);  // of a quota of 1 GB
+        EXPECT_EQ(start(job).status, "error");
+        remove_file(much);
+        EXPECT_FALSE(exists(at("alice/day2")));
+        EXPECT_EQ(start(job).status, "ok");
+        EXPECT_TRUE(exists(at("alice/day2")));
+        for (const char* day : {"alice/day1", "alice/day2"}) remove_file(at(day));
+    }
+}
+
 TEST_F(Runs, AtMostTwoAtOnceAndTheThirdStaysDue) {
     const auto first = start_beside(add(LONG)), second = start_beside(add(LONG, {.owner = "bob"}));
     EXPECT_EQ(runs_under_way().size(), 2u) << "a restart would find them";
