@@ -30,4 +30,4 @@ if cmp -s /var/www/html/index.html /usr/share/apache2/default-site/index.html; t
 a2ensite -q zarnstorage
 # A running Apache goes on with a mistake in any of its sites, and a restart would end it.
 apache2ctl configtest 2>/dev/null || how=reload-or-restart
-if [ -d /run/systemd/system ]; then systemctl $how apache2; fi
+if [ -d /run/systemd/system ] && systemctl is-enabled -q apache2; then systemctl $how apache2; fi
