@@ -292,8 +292,7 @@ TEST_F(PasswordManager, KeepsAnOldVaultForItsUser) {
     ASSERT_EQ(put(token_of("other"), "AAE=", 0).status, 200);
     Client admin = panel.signed_in("admin");
     admin.post("/tenants/delete", {{"username", "bob"}, {"purge", "0"}});
-    EXPECT_EQ(count("pw_creds"), 1);
-    EXPECT_EQ(count("pw_vaults"), 1);
+    for (const char* table : {"pw_creds", "pw_vaults", "pw_devices"}) EXPECT_EQ(count(table), 1);
 }
 
 // The password that is needed to make room may be among them.
