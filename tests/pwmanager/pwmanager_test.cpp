@@ -440,6 +440,18 @@ TEST_F(PasswordManager, AsksForACodeWhereTheOwnerWantsIt) {
     EXPECT_TRUE(d.one("SELECT totp FROM pw_creds")->values[0].is_null());
 }
 
+// Each of them waits in the memory that everybody shares.
+TEST_F(PasswordManager, TakesFewUploadsAtOnce) {
+    create(alice, "alice");
+    const std::string token = token_of("alice");
+    std::vector<std::unique_ptr<testing::Connection>> browsers;
+    for (int i = 0; i < 8; i++) {
+        browsers.emplace_back(new testing::Connection(testing::connect_to(panel.port)));
+        begin(*browsers.back(), "PUT /api/pw/vault", token, PW_PUT_MAX);
+    }
+    EXPECT_EQ(error(put(token, "AAE=", 0)), "429 busy");
+}
+
 // While an upload or a password check lasts, the owner may take the access away.
 TEST_F(PasswordManager, StoresNothingForAnAccessThatIsGone) {
     create(alice, "shared");
