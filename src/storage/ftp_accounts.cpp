@@ -1,7 +1,6 @@
 #include "storage/ftp_accounts.h"
 
 #include <fcntl.h>
-#include <pwd.h>
 #include <shadow.h>
 #include <signal.h>
 #include <unistd.h>
@@ -104,14 +103,6 @@ std::string lowest_free_number() {
     return std::to_string(next > FIRST && next < LAST ? next : FIRST);
 }
 
-// Somebody can have given one number to several users by hand.
-bool is_taken(uid_t id) {
-    std::vector<char> buffer(65536);
-    passwd entry{}, *found = nullptr;
-    getpwuid_r(id, &entry, buffer.data(), buffer.size(), &found);
-    return found != nullptr;
-}
-
 void bring_back(const User& user) {
     const RunResult made =
         account_tool({"useradd", "-M", "-d", user.home, "-s", user.shell, "-u",
@@ -173,6 +164,7 @@ Home prepare_home(const std::string& path, const std::string& account) {
     const Owners owners;
     try {
         home.is_new = make_folder(owners, path);
+        open_way(owners, path);
     } catch (const OsError& error) {  // a file is in the way
         throw AccountError(At::folder, error.reason());
     }
@@ -196,12 +188,13 @@ void move_in(const Home& home) {
 }
 
 // What lives outside the storage, or on a whole disk, was there before the panel.
-bool is_unfinished(const std::string& home) {
+bool is_unfinished(const Owners& owners, const std::string& home) {
     if (home == STORAGE_ROOT || !is_within(home, STORAGE_ROOT) || is_datastore_path(home) ||
         is_away(home))
         return false;
     const auto status = lstat_of(home);
-    return status && S_ISDIR(status->st_mode) && status->st_uid == 0;
+    return status && S_ISDIR(status->st_mode) &&
+           (status->st_uid == 0 || is_left_behind(owners, home, status->st_uid));
 }
 
 // Somebody else's folder keeps its owner; the group, which both have, gets in.
@@ -366,7 +359,7 @@ void finish_homes() {
         const Owners owners;
         for (const FtpAccount& account : owners.accounts()) {
             if (account.has_unix_user) keep_number(account.uid);
-            if (!account.has_unix_user || !is_unfinished(account.real_home)) continue;
+            if (!account.has_unix_user || !is_unfinished(owners, account.real_home)) continue;
             log_warning("FTP account %s gets its home now: it was cut short", account.name);
             try {
                 move_in({account.real_home});

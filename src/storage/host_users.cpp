@@ -15,6 +15,13 @@ std::optional<HostUser> host_user(const std::string& name) {
     return HostUser{name, entry.pw_dir, entry.pw_shell, entry.pw_uid, entry.pw_gid};
 }
 
+bool is_taken(uid_t number) {
+    std::vector<char> buffer(65536);
+    passwd entry{}, *found = nullptr;
+    getpwuid_r(number, &entry, buffer.data(), buffer.size(), &found);
+    return found != nullptr;
+}
+
 RunResult account_tool(const std::vector<std::string>& command, const std::string& input) {
     try {
         return run(command, {.input = input, .timeout = std::chrono::minutes(1)});

@@ -18,6 +18,7 @@ struct HostUser {
 };
 // Nothing when there is none. An OsError where the host can't tell: that isn't nobody.
 std::optional<HostUser> host_user(const std::string& name);
+bool is_taken(uid_t number);  // by one of them at least: by hand several can have got it
 
 // Runs useradd and the like. One that can't be started, or hangs while others wait for it, has failed
 // like one that says so itself.

@@ -9,11 +9,13 @@
 #include <functional>
 #include <optional>
 
+#include "core/constants.h"
 #include "platform/log.h"
 #include "platform/text.h"
 #include "platform/tree.h"
 #include "storage/datastores.h"
 #include "storage/groups.h"
+#include "storage/host_users.h"
 
 namespace zarn::storage {
 namespace {
@@ -154,6 +156,25 @@ bool make_folder(const Owners& owners, const std::string& path) {
         here = here.below(name);
     }
     return made;
+}
+
+bool is_left_behind(const Owners& owners, const std::string& path, uid_t owner) {
+    bool lives_elsewhere = false;
+    for (const FtpAccount& account : owners.accounts()) {
+        if (!account.has_unix_user || account.uid != owner) continue;
+        if (is_within(path, account.real_home)) return false;
+        lives_elsewhere = true;
+    }
+    return lives_elsewhere || !is_taken(owner);
+}
+
+void open_way(const Owners& owners, const std::string& path) {
+    for (std::string at = parent_path(path); at.size() > STORAGE_ROOT.size(); at = parent_path(at))
+        settle_one(Folder(parent_path(at)), base_name(at),
+                   [&](const struct stat& status) -> std::optional<Ownership> {
+                       if (!is_left_behind(owners, at, status.st_uid)) return {};
+                       return ownership_of(owners, at, Kind::folder);
+                   });
 }
 
 void hand_over(const Owners& owners, const std::string& path) {

@@ -214,10 +214,11 @@ json_object QuotaStatus::as_json() const {
 QuotaStatus tenant_quota_status(const std::string& tenant, Age age) {
     QuotaStatus status;
     status.cap = user_quota_bytes(tenant);
-    status.used = usage_of_user(tenant, age).bytes;
+    const Usage stored = usage_of_user(tenant, age);
+    status.used = stored.bytes;
     status.over = status.cap > 0 && status.used > status.cap;
     status.suspended = truthy(accounts::user_value(tenant, "ftp_suspended"));
-    status.used_h = human(double(status.used));
+    status.used_h = stored.known ? human(double(status.used)) : "—";
     if (status.cap) status.cap_h = human(double(status.cap));
     return status;
 }

@@ -111,10 +111,11 @@ TEST_F(Admin, APowerCutLeavesNoAccountThatNobodyCanDelete) {
 
 TEST_F(Admin, APowerCutLeavesNoAccountWithoutItsHome) {
     add(alice, "phone");
-    for (const char* name : {"alice/desk", "alice/shelf"}) {
+    for (const char* name : {"alice/desk", "alice/shelf", "alice/attic"}) {
         make_folders(at(name));
         replace_file(at(name) + "/old", "x");
     }
+    run({"chown", "-R", "4321:4321", at("alice/attic")});  // of a former account
     const auto cut_short = [&](const std::string& tool, const std::function<void()>& change) {
         const std::string stand_in = "/usr/local/sbin/" + tool;
         replace_file(stand_in, "#!/bin/sh\n/usr/sbin/" + tool + " \"$@\"\nkill -9 $PPID\n", 0755);
@@ -124,10 +125,12 @@ TEST_F(Admin, APowerCutLeavesNoAccountWithoutItsHome) {
         panel.start();
     };
     cut_short("chpasswd", [&] { add(alice, "laptop", "desk"); });
+    cut_short("chpasswd", [&] { add(alice, "tower", "attic"); });
     cut_short("usermod", [&] {
         alice.post("/users/edit", {{"username", "phone"}, {"folder_select", "shelf"}});
     });
-    for (const auto& [name, home] : {std::pair{"laptop", "alice/desk"}, {"phone", "alice/shelf"}}) {
+    for (const auto& [name, home] :
+         {std::pair{"laptop", "alice/desk"}, {"phone", "alice/shelf"}, {"tower", "alice/attic"}}) {
         const std::string wanted = format("%s:tg-alice 750", name);
         for (const double end = steady_now() + 10; owner(at(home)) != wanted; ::usleep(10'000))
             if (steady_now() > end) break;
@@ -260,6 +263,19 @@ TEST_F(Admin, AnAccountReachesItsNewHomeInAFolderThatItShared) {
                         .ok())
             << home;
     }
+}
+
+// A power cut, or a disk from another box, leaves folders with the number of somebody who isn't there.
+TEST_F(Admin, AnAccountReachesItsNewHomeThroughWhatAFormerOneLeft) {
+    run({"chmod", "755", parent_path(panel.storage)});
+    make_folders(at("former/data"));
+    run({"chown", "-R", "4321:4321", at("former")});
+    run({"chmod", "-R", "750", at("former")});
+    add(admin, "laptop", "former/data/laptop");
+    const auto user = split(entry("laptop"), ":");
+    EXPECT_TRUE(run({"setpriv", "--reuid=" + user.at(2), "--regid=" + user.at(3), "--clear-groups",
+                     "touch", at("former/data/laptop/backup")})
+                    .ok());
 }
 
 TEST_F(Admin, OnlyTheOwnAccountsCanBeTouched) {

@@ -116,26 +116,28 @@ TEST_F(SilentDisks, MayStillAnswerNowAndThen) {
 // Nor do millions of files: after a restart it takes many minutes to count them.
 TEST_F(SilentDisks, KeepNobodyFromHisHomePageWhileTheyAreCounted) {
     init_db();
-    make_folders(at("bob/many"));
-    EXPECT_EQ(usage_of(at("bob"), Age::now).bytes, 7u);
-    count_again(at("bob"));
+    make_folders(at("dora/many"));
     CONFIG.update([](json_object& all) {
-        for (auto& user : all["web_users"].get_object())
-            user.value() = {{"role", "tenant"}, {"quota_gb", 1}, {"ftp_suspended", true}};
+        for (const char* name : {"alice", "dora"})
+            all["web_users"].get_object()[name] = {
+                {"role", "tenant"}, {"quota_gb", 1}, {"ftp_suspended", true}};
     });
     std::future<std::string> home;
-    const DeadServer long_way(at("bob/many"));
+    std::optional<DeadServer> long_way(at("dora/many"));
     home = std::async(std::launch::async, [] {
         std::string shown;
-        for (const char* name : {"alice", "bob"}) {
+        for (const char* name : {"alice", "dora"}) {
             const auto status = apply_quota_enforcement(name, Age::at_hand);
-            shown += format("%d %s, ", status->suspended,
+            shown += format("%d %s %s, ", status->suspended, status->used_h,
                             text_of(storage_usage(at(name), name)["used"]));
         }
-        return shown + text_of(member(list_folders(Owners(), STORAGE_ROOT)[1], "size"));
+        return shown + text_of(member(list_folders(Owners(), STORAGE_ROOT)[2], "size"));
     });
     ASSERT_EQ(home.wait_for(std::chrono::seconds(25)), std::future_status::ready);
-    EXPECT_EQ(home.get(), "0 5 B, 1 7 B, 7 B");
+    EXPECT_EQ(home.get(), "0 5 B 5 B, 1 — —, —");
+    long_way.reset();
+    while (tenant_quota_status("dora").suspended) usleep(10'000);  // it goes on behind
+    with_quota_lock([] {});
 }
 
 TEST_F(SilentDisks, CanBeTheWholeStorage) {
