@@ -36,6 +36,7 @@
 #include "vault/pages.h"
 #include "vault/store.h"
 #include "vault/uploads.h"
+#include "web/answers.h"
 #include "web/csrf.h"
 #include "web/errors.h"
 #include "web/first_steps.h"
@@ -57,6 +58,7 @@ using scheduler::scheduler_gate;
 using web::admin_required;
 using web::block_if_stale;
 using web::login_required;
+using web::patient;
 using enum web::Waiver;
 
 // clang-format off
@@ -90,13 +92,13 @@ std::vector<Route> routes() {
         {"/reports/pdf", GET, {admin_required}, "reports_pdf", handler(reports::reports_pdf)},
         {"/reports/users.csv", GET, {admin_required}, "reports_users_csv", handler(reports::reports_users_csv)},
         {"/users/add", POST, {login_required}, "add_user", handler(admin::add_user)},
-        {"/users/delete", POST, {login_required}, "del_user", handler(admin::del_user)},
+        {"/users/delete", POST, {login_required}, "del_user", handler(patient<admin::del_user>)},
         {"/users/reset", POST, {login_required}, "reset_pw", handler(admin::reset_pw)},
         {"/users/edit", GET | POST, {login_required}, "edit_user", handler(admin::edit_user)},
         {"/folders/create", POST, {login_required}, "make_folder", handler(files::make_folder)},
-        {"/move", POST, {login_required}, "move_files", handler(files::move_files)},
+        {"/move", POST, {login_required}, "move_files", handler(patient<files::move_files>)},
         {"/folders/rename", POST, {login_required}, "rename_folder", handler(files::rename_folder)},
-        {"/folders/move", POST, {login_required}, "move_folder", handler(files::move_folder)},
+        {"/folders/move", POST, {login_required}, "move_folder", handler(patient<files::move_folder>)},
         {"/logs", GET, {login_required}, "logs_page", handler(admin::logs_page)},
         {"/logs/purge", POST, {login_required, block_if_stale}, "logs_purge", handler(admin::logs_purge)},
         {"/browse/", GET, {login_required}, "browse", handler(files::browse)},
@@ -162,8 +164,8 @@ std::vector<Route> routes() {
         {"/vault/dl/<bid>", GET, {login_required}, "vault_download", handler(vault::vault_download)},
         {"/vault/delete/<bid>", POST, {login_required}, "vault_delete", handler(vault::vault_delete)},
         {"/files/delete", POST, {login_required}, "del_file", handler(files::del_file)},
-        {"/files/delete-selected", POST, {login_required}, "del_selected", handler(files::del_selected)},
-        {"/folders/delete", POST, {login_required}, "del_folder", handler(files::del_folder)},
+        {"/files/delete-selected", POST, {login_required}, "del_selected", handler(patient<files::del_selected>)},
+        {"/folders/delete", POST, {login_required}, "del_folder", handler(patient<files::del_folder>)},
         {"/disks", GET, {login_required, block_if_stale}, "disks", handler(host::disks)},
         {"/disks/rescan", POST, {login_required, block_if_stale}, "disks_rescan", handler(host::disks_rescan)},
         {"/disks/add", POST, {login_required, block_if_stale}, "disks_add", handler(host::disks_add)},
@@ -175,7 +177,7 @@ std::vector<Route> routes() {
         {"/ftp/enable", POST, {login_required}, "ftp_enable", handler(admin::ftp_enable)},
         {"/tenants/reset", POST, {admin_required, block_if_stale}, "tenant_reset", handler(admin::tenant_reset)},
         {"/tenants/sendlink", POST, {admin_required, block_if_stale}, "tenant_sendlink", handler(admin::tenant_sendlink)},
-        {"/tenants/delete", POST, {admin_required, block_if_stale}, "tenant_delete", handler(admin::tenant_delete)},
+        {"/tenants/delete", POST, {admin_required, block_if_stale}, "tenant_delete", handler(patient<admin::tenant_delete>)},
         {"/forgot", GET | POST, {}, "forgot", handler(web::forgot), NO_TOKEN},
         {"/reset/<token>", GET | POST, {}, "reset_web", handler(web::reset_web), NO_TOKEN},
         {"/manifest.webmanifest", GET, {}, "manifest", handler(web::manifest), FOR_ANYBODY},

@@ -28,4 +28,6 @@ a2enmod -q ssl proxy proxy_http headers rewrite reqtimeout
 # Debian's welcome page makes way; a site of the host's own keeps port 80.
 if cmp -s /var/www/html/index.html /usr/share/apache2/default-site/index.html; then a2dissite -q 000-default; fi
 a2ensite -q zarnstorage
-if [ -d /run/systemd/system ]; then systemctl $how apache2; fi
+# A running Apache goes on with a mistake in any of its sites, and a restart would end it.
+apache2ctl configtest 2>/dev/null || how=reload-or-restart
+if [ -d /run/systemd/system ] && systemctl is-enabled -q apache2; then systemctl $how apache2; fi

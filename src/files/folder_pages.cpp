@@ -73,7 +73,7 @@ std::string jobs_note(int jobs) {
 
 // A move to another disk leaves behind what somebody is writing to, and what a failing disk keeps.
 std::string rest_note(bool left) {
-    return left ? " What is in use or can't be removed is still in the old place." : "";
+    return left ? " What is in use or can't be moved is still in the old place." : "";
 }
 
 // What has moved belongs to the account that lives there. Where none does, things keep their owner,
@@ -285,6 +285,7 @@ Response move_folder() {
     try {
         if (!move_to(path, target)) return back(here, taken);
     } catch (const OsError& error) {
+        log_warning("move to %r failed: %s", destination, error);
         return back(here, "Move failed: " + error.reason());
     }
     storage::end_stray_sessions();

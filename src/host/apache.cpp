@@ -48,7 +48,13 @@ std::string apache_control() {
     return "";
 }
 
+bool apache_could_start() {
+    return run({apache_control(), "configtest"}, {.timeout = std::chrono::seconds(30)}).ok();
+}
+
 void apache(const char* action) {
+    if (action == std::string_view("restart") && !apache_could_start())
+        return log_warning("Apache goes on as it is: its files have a mistake");
     run({"systemctl", action, "apache2"}, {.timeout = std::chrono::seconds(30)});
 }
 

@@ -5,8 +5,11 @@
 
 namespace zarn::host {
 
-std::string apache_control();     // the program that checks its sites; "" without Apache
-void apache(const char* action);  // "reload-or-restart", "restart"
+std::string apache_control();  // the program that checks its sites; "" without Apache
+// With its files as they are. A running Apache goes on whatever mistake somebody makes in any of
+// them, until it is restarted.
+bool apache_could_start();
+void apache(const char* action);  // "reload-or-restart"; "restart" only where it could start
 bool port_in_use(int port, bool over_ipv6 = false);
 // Whether Apache could listen there on every address. It ends, with all of its sites, where it can't.
 bool port_is_free(int port);

@@ -71,7 +71,8 @@ install -m 640 "$LIN/privkey.pem" "$NEW/key.pem"
 install -m 640 "$LIN/fullchain.pem" "$NEW/cert.pem"
 sync -f "$NEW"
 point "$PAIR" "$NEW"
-systemctl reload apache2 2>/dev/null || systemctl restart apache2 2>/dev/null || true
+# Never a restart where it runs: a mistake in any of its sites would end it.
+systemctl reload-or-restart apache2 2>/dev/null || true
 systemctl restart vsftpd 2>/dev/null || true
 )SH",
                 {{"live", LIVE},

@@ -65,41 +65,48 @@ std::optional<std::string> current_site() {
 
 constexpr std::chrono::seconds PATIENCE(30);  // with one command
 
-// Puts the site in place. When Apache doesn't take it, everything is as it was.
-void install_site(const std::string& control) {
-    const auto former = current_site();
-    const int port = public_dl_port();
+void put_site(const std::optional<std::string>& text) {
+    if (text)
+        replace_file(PUBLIC_DL_CONF, *text);
+    else
+        remove_file(PUBLIC_DL_CONF);
+}
+
+void prepare_apache(int port, const std::optional<std::string>& former) {
     const bool own = former && former->find(format("Listen %d\n", port)) != former->npos;
-    if (!own && !port_is_free(port))
-        throw ValueError(format("port %d is already in use.", port));
-    const auto go_back = [&](const std::string& why) {
-        if (former)
-            replace_file(PUBLIC_DL_CONF, *former);
-        else
-            remove_file(PUBLIC_DL_CONF);
-        apache("reload-or-restart");  // it may have ended
-        throw ValueError(why);
-    };
+    if (!own && !port_is_free(port)) throw ValueError(format("port %d is already in use.", port));
     for (const char* module :
          {"ssl", "proxy", "proxy_http", "rewrite", "headers", "setenvif", "reqtimeout"})
         run({"a2enmod", "-q", module}, {.timeout = PATIENCE});
-    replace_file(PUBLIC_DL_CONF, site_text());
-    if (!run({control, "configtest"}, {.timeout = PATIENCE}).ok())
-        go_back("Apache rejected the vhost — reverted (check the TLS certificate exists).");
-    if (!apache_bind(port, true))
-        go_back(format("Apache did not start listening on port %d.", port));
+}
+
+// Puts the site in place or away. When Apache doesn't follow, everything is as it was.
+void change_site(const std::optional<std::string>& wanted) {
+    const auto former = current_site();
+    const int port = public_dl_port();
+    if (wanted) prepare_apache(port, former);
+    put_site(wanted);
+    std::string failure;
+    if (wanted && !apache_could_start())
+        failure = "Apache rejected the vhost — reverted (check the TLS certificate exists).";
+    else if (!apache_bind(port, wanted.has_value()))
+        failure =
+            format("Apache did not %s listening on port %d.", wanted ? "start" : "stop", port);
+    if (failure.empty()) return;
+    put_site(former);
+    apache("reload-or-restart");  // it may have ended
+    throw ValueError(failure);
 }
 
 void apply() {
-    const std::string control = apache_control();
-    if (control.empty())
+    if (apache_control().empty())
         throw ValueError(
             "Apache is not installed on this box. Links work all the same, at the address of the "
             "panel.");
     if (public_dl_enabled())
-        install_site(control);
-    else if (remove_file(PUBLIC_DL_CONF) && !apache_bind(public_dl_port(), false))
-        throw ValueError(format("Apache did not stop listening on port %d.", public_dl_port()));
+        change_site(site_text());
+    else if (current_site())
+        change_site({});
     fw_reapply_persist();
 }
 
@@ -161,11 +168,10 @@ void close_public_dl() {
 
 void ensure_public_dl_boot() {
     try {
-        const std::string control = apache_control();
         const auto wanted = public_dl_enabled() ? std::optional(site_text()) : std::nullopt;
-        if (control.empty() || wanted == current_site()) return;
+        if (apache_control().empty() || wanted == current_site()) return;
         if (wanted)
-            install_site(control);
+            change_site(wanted);
         else if (remove_file(PUBLIC_DL_CONF))
             apache("reload-or-restart");
     } catch (const std::runtime_error& error) {

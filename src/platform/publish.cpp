@@ -228,7 +228,7 @@ class Copy {
         };
         if (!remove(from_, name_, copied))
             log_warning(
-                "%s was moved to another disk; what changed meanwhile or can't be removed stayed",
+                "%s was moved to another disk; what changed meanwhile or can't be moved stayed",
                 valid_utf8(name_));
     }
 
@@ -264,7 +264,12 @@ class Copy {
                 ::rmdir(to.c_str());
                 continue;
             }
-            for (auto& entry : entries) copy_entry(*folder, path, entry.name);
+            for (auto& entry : entries) try {
+                    copy_entry(*folder, path, entry.name);
+                } catch (const OsError& error) {
+                    if (!stays(error)) throw;
+                    ::unlink(join_path(to, entry.name).c_str());
+                }
             keep_attributes(folder->path() + "/.", to, status);
         }
         if (!lost_.empty())
@@ -272,6 +277,13 @@ class Copy {
                         lost_);
         check(::syncfs(target_.open(".", O_RDONLY | O_DIRECTORY).get()), name_);
         check_whole();
+    }
+
+    // What somebody removes or is writing to, and what a failing disk doesn't give any more: the others
+    // must still get away from there.
+    static bool stays(const OsError& error) {
+        return error.code == ENOENT || error.code == EBUSY || error.code == EIO ||
+               error.code == EUCLEAN;
     }
 
     // Copying takes hours, and somebody may delete the folder around the copy meanwhile: what he took
@@ -304,13 +316,7 @@ class Copy {
             }
         }
         if (S_ISREG(status->st_mode)) {
-            try {
-                copy_file(from, to, *status);
-            } catch (const OsError& error) {
-                if ((error.code != ENOENT && error.code != EBUSY) || folder_path.empty()) throw;
-                ::unlink(to.c_str());
-                return;
-            }
+            copy_file(from, to, *status);
         } else if (S_ISLNK(status->st_mode)) {
             char link[PATH_MAX] = {};
             check(int(::readlink(from.c_str(), link, sizeof link - 1)), path);

@@ -35,8 +35,13 @@ struct Known {
     int counting = 0;        // those who are at it
 
     bool is_good(double oldest) const { return started >= std::max(oldest, changed); }
+    // What came past the panel may have gone through it, before anybody saw it.
+    static uint64_t sum(uint64_t found, uint64_t change) {
+        return uint64_t(std::max<int64_t>(0, int64_t(found + change)));
+    }
     Usage usage() const {
-        return {found.bytes + stored.bytes - after.bytes, found.files + stored.files - after.files,
+        return {sum(found.bytes, stored.bytes - after.bytes),
+                sum(found.files, stored.files - after.files),
                 after.bytes > before.bytes ? after.bytes - before.bytes : 0,
                 started != std::numeric_limits<double>::lowest()};
     }

@@ -16,9 +16,6 @@ export const insideLater = (...words) => later("nsenter", [...entry(), ...words]
 const INSTALL = ["apt-get", "install", "-y", "--no-install-recommends", "--reinstall", "--allow-downgrades", "/root/zarnstorage.deb"];
 export const install = () => inside(...INSTALL);
 export const installLater = () => insideLater(...INSTALL);
-// Boxes side by side share their control groups, where no service manager can end an Apache that still has
-// connections. The new one would be stopped when the former one goes.
-export const restartApache = () => inside("sh", "-c", "systemctl stop apache2; pkill -9 -x apache2; systemctl start apache2");
 export const address = "10.77.0.2", url = `https://${address}:8443`;
 
 export const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--disable-quic"] });

@@ -227,11 +227,12 @@ test("the appliance, from its package to a restored backup", async (t) => {
     inside("sh", "-c", "! systemctl is-active quenlo && systemctl start quenlo");
     inside("sh", "-c", "echo '# mine' >>/etc/vsftpd.conf");
     inside("systemctl", "mask", "--now", "openntpd");
-    inside("systemctl", "disable", "--now", "zarn-watchdog.timer");
+    inside("systemctl", "disable", "--now", "zarn-watchdog.timer", "apache2");
     assert.doesNotMatch(install(), /password/);
     inside("grep", "-q", "^# mine", "/etc/vsftpd.conf");
     inside("grep", "-q", "^force_local_logins_ssl=NO", "/etc/vsftpd.conf");
-    inside("sh", "-c", "! systemctl is-active openntpd zarn-watchdog.timer && ! systemctl is-enabled zarn-watchdog.timer");
+    inside("sh", "-c", "! systemctl is-active openntpd zarn-watchdog.timer apache2 && ! systemctl is-enabled zarn-watchdog.timer");
+    inside("systemctl", "enable", "--now", "apache2");
     healthy();
     await tenants.acme.goto("/browse/acme-nas/backup");
     await tenants.acme.waitForSelector("text=big");

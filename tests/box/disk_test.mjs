@@ -7,7 +7,7 @@ import { connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
-import { address, agree, browser, firstSignIn, inside, install, installLater, open, restartApache, signIn, url, within } from "./box.mjs";
+import { address, agree, browser, firstSignIn, inside, install, installLater, open, signIn, url, within } from "./box.mjs";
 
 const work = mkdtempSync(join(tmpdir(), "disk-"));
 const big = join(work, "big.bin"), small = join(work, "small.txt");
@@ -121,17 +121,23 @@ test("a box with trouble", async (t) => {
   };
 
   await t.test("it is upgraded while a backup and an upload run", async () => {
-    // As it was before there was room for many clients.
+    // As it was before there was room for many clients. Settings that change while the panel runs are undone
+    // by the next that it saves itself.
     shell(`sed -i '/^max_per_ip=/d' /etc/vsftpd.conf
       rm /etc/apache2/conf-enabled/zarnstorage-room.conf
-      systemctl restart vsftpd`);
-    restartApache();
-    inside("python3", "-c", `import json, sqlite3
+      systemctl restart vsftpd apache2
+      cat >/root/older <<'END'
+#!/usr/bin/python3
+import json, sqlite3
 box = sqlite3.connect("/etc/quenlo/app.db")
 done = json.loads(box.execute("SELECT value FROM settings WHERE key = 'repairs_done'").fetchone()[0])
 done = [each for each in done if not each.startswith("2.55-")]
 box.execute("UPDATE settings SET value = ? WHERE key = 'repairs_done'", [json.dumps(done)])
-box.commit()`);
+box.commit()
+END
+      chmod +x /root/older
+      mkdir -p /run/systemd/system/quenlo.service.d
+      printf '[Service]\nExecStartPre=/root/older\n' >/run/systemd/system/quenlo.service.d/older.conf`);
     assert.equal(await greetings(), "220 421");
     await page.goto("/browse/acme-nas");
     const devtools = await page.context().newCDPSession(page);

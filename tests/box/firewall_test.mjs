@@ -3,7 +3,7 @@
 import assert from "node:assert/strict";
 import { createServer } from "node:http";
 import { test } from "node:test";
-import { address, browser, firstSignIn, inside, insideLater, install, later, restart, restartApache, run, signIn, status, until, url, within } from "./box.mjs";
+import { address, browser, firstSignIn, inside, insideLater, install, later, restart, run, signIn, status, until, url, within } from "./box.mjs";
 
 const friend = "10.77.0.1", stranger = "10.77.0.3", name = "box.example";
 // Who gets an answer from the panel: a friend and a stranger of each family.
@@ -107,7 +107,7 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     await ipv6(false, "IPv6 disabled on this box.");
     inside("sh", "-c", "cp /etc/resolv.conf /run/before; echo nameserver 10.77.0.99 >/etc/resolv.conf");  // nobody is there
     try {
-      await within(5e3, restartApache);
+      await within(5e3, () => inside("systemctl", "restart", "apache2"));
     } finally {
       inside("sh", "-c", "cat /run/before >/etc/resolv.conf");
     }
@@ -191,6 +191,13 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     assert.match(inside("cat", renewal), /authenticator = webroot/);
     inside("test", "-e", `${site}.bak`);
     await until(() => status(`${url}/healthz`), "200", 10);
+  });
+  await t.test("an upgrade doesn't end an Apache that has a mistake in another site", () => {
+    const site = "/etc/apache2/sites-enabled/other.conf";
+    inside("sh", "-c", `echo 'Mistake on' >${site}; rm /etc/apache2/conf-enabled/zarnstorage-room.conf`);
+    install();
+    assert.equal(inside("systemctl", "is-active", "apache2").trim(), "active");
+    inside("rm", site);
   });
   await t.test("purging the package takes all of it away", async () => {
     inside("apt-get", "purge", "-y", "zarnstorage");

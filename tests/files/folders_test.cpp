@@ -147,7 +147,7 @@ TEST_F(Folders, MoveToAnotherDiskAsTheyAre) {
               "1234:4321 604");
     EXPECT_FALSE(exists(at("alice/\xff")));
 
-    const std::string rest = " What is in use or can't be removed is still in the old place.";
+    const std::string rest = " What is in use or can't be moved is still in the old place.";
     for (const char* name : {"one", "two"}) make_folders(at("alice") + "/" + name);
     const Fd first = open_file(at("alice/one/busy"), O_CREAT | O_WRONLY),
              second = open_file(at("alice/two/busy"), O_CREAT | O_WRONLY);

@@ -84,11 +84,13 @@ TEST_F(Certificates, AreRequestedAndRenewedUnderTheNameOfTheBoxAlone) {
     EXPECT_EQ(renewed("former.example"), 0);
     EXPECT_EQ(in_use(), wanted);
     wanted = issue("box.example");
+    // Apache refuses a mistake in another site. A restart would end it.
+    replace_file(folder_ / "answers/systemctl", "#!/bin/sh\nexit 1\n", 0755);
     setenv("ZARN_COMMANDS", (folder_ / "commands").c_str(), 1);
     EXPECT_EQ(renewed("box.example"), 0);
     EXPECT_EQ(in_use(), wanted);
     EXPECT_EQ(read_file(folder_ / "commands"),
-              "systemctl reload apache2\nsystemctl restart vsftpd\n");
+              "systemctl reload-or-restart apache2\nsystemctl restart vsftpd\n");
     unsetenv("ZARN_COMMANDS");
 }
 

@@ -43,6 +43,7 @@ std::set<std::string> names(const std::string& folder) {
 }
 
 std::function<void()> when_flushed;  // a whole disk
+ino_t unreadable = 0;                // a file on a disk that fails
 
 // Other disks, in a mount namespace that ends with the test program.
 class OtherDisk : public ::testing::Test {
@@ -66,10 +67,18 @@ class OtherDisk : public ::testing::Test {
 
 }  // namespace
 
-// Takes the place of the C library's own.
+// These take the place of the C library's own.
 extern "C" int syncfs(int fd) noexcept {
     if (when_flushed) when_flushed();
     return int(::syscall(SYS_syncfs, fd));
+}
+extern "C" ssize_t sendfile(int to, int from, off_t* offset, size_t size) noexcept {
+    struct stat status {};
+    if (::fstat(from, &status) == 0 && status.st_ino == unreadable) {
+        errno = EIO;
+        return -1;
+    }
+    return ::syscall(SYS_sendfile, to, from, offset, size);
 }
 
 TEST(Publish, FindsTheFirstFreeName) {
@@ -324,6 +333,20 @@ TEST_F(OtherDisk, WhatIsDeletedFromACopyIsStillInTheSource) {
     EXPECT_THROW(move_to(here + "/sets", there + "/sets"), OsError);
     EXPECT_EQ(names(here + "/sets"), (std::set<std::string>{"a", "b"}));
     EXPECT_TRUE(names(there).empty());
+}
+
+TEST_F(OtherDisk, SavesWhatAFailingOneStillGives) {
+    make_folders(here + "/backup/day");
+    for (const char* name : {"/backup/day/a", "/backup/day/b", "/backup/c"})
+        replace_file(here + name, "x");
+    unreadable = stat_of(here + "/backup/day/a")->st_ino;
+    EXPECT_TRUE(move_to(here + "/backup", there + "/backup"));
+    EXPECT_THROW(move_into(here + "/backup/day/a", Folder(there)), OsError);
+    unreadable = 0;
+    EXPECT_EQ(names(there + "/backup"), (std::set<std::string>{"c", "day"}));
+    EXPECT_EQ(names(there + "/backup/day"), std::set<std::string>{"b"});
+    EXPECT_EQ(names(here + "/backup"), std::set<std::string>{"day"});
+    EXPECT_EQ(read_file(here + "/backup/day/a"), "x");
 }
 
 // Backup programs remove old sets while somebody moves the whole to another disk.

@@ -26,8 +26,7 @@ struct BusyPort {
     const Fd client{socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
     std::string number;
     explicit BusyPort(uint32_t at = INADDR_LOOPBACK, uint16_t port = 0) {
-        sockaddr_in place{
-            .sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(at)}};
+        sockaddr_in place{.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(at)}};
         auto* const address = reinterpret_cast<sockaddr*>(&place);
         socklen_t size = sizeof place;
         if (bind(listener.get(), address, size) != 0 || listen(listener.get(), 0) != 0 ||
@@ -180,10 +179,14 @@ TEST(PublicPortCard, RefusesPortsOfTheBoxAndGoesBackWhenApacheDoesntFollow) {
     EXPECT_NE(read_file(site).find("Listen 8600\n"), std::string::npos);
     EXPECT_EQ(member(panel.settings(), "public_dl_port"), 8600);
     const std::string follows = read_file(panel.data + "/../answers/systemctl");
-    panel.answer("systemctl", "exit 1");
+    panel.answer("apache2ctl", "exit 1");  // there is a mistake in another site
+    panel.answer("systemctl", "[ \"$1\" != restart ] || touch /run/restarted; exit 1");
     EXPECT_EQ(save("", "x"),
               "Could not apply the public link port: Apache did not stop listening on port 8600.");
+    EXPECT_FALSE(exists("/run/restarted")) << "it would have ended, and nobody reach the panel";
     EXPECT_EQ(member(panel.settings(), "public_dl_enabled"), true) << "strangers still get in";
+    EXPECT_TRUE(exists(site));
+    panel.answer("apache2ctl", "exit 0");
     panel.answer("systemctl", follows);
     EXPECT_EQ(save("", "x"), "Public link port disabled on :8600.");
     EXPECT_FALSE(exists(site));

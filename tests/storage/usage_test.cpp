@@ -111,7 +111,12 @@ TEST_F(Usages, StayTrueWhileTheyAreYoung) {
     remove_file(at("bob/new"));
     count_removed(at("bob/new"), {7, 1});
     EXPECT_EQ(usage_of(at("bob"), Age::lately).bytes, 0u);
-    EXPECT_EQ(usage_of(at("bob"), Age::now).files, 20'000u);
+    EXPECT_EQ(usage_of({at("alice"), at("bob")}, Age::now)[1].files, 20'000u);
+    // Nobody has seen it yet, as it came past the panel.
+    file("alice/backup", 9);
+    remove_file(at("alice/backup"));
+    count_removed(at("alice/backup"), {9, 1});
+    EXPECT_EQ(usage_of({at("alice"), at("bob")}, Age::lately)[0].bytes, 0u);
     remove_tree(at("bob"));
     count_again(at("bob"));
     EXPECT_EQ(usage_of(at("bob"), Age::lately).files, 0u);

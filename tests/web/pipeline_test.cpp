@@ -1,6 +1,8 @@
 // The panel's own table, hooks and headers, from request to answer, without a socket.
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <atomic>
 #include <set>
 
 #include "accounts/users.h"
@@ -11,6 +13,7 @@
 #include "platform/router.h"
 #include "routes.h"
 #include "support/panel.h"
+#include "web/answers.h"
 #include "web/globals.h"
 #include "web/guards.h"
 #include "web/icons.h"
@@ -51,6 +54,39 @@ struct Pipeline : ::testing::Test {
 
 std::string body(const Response& response) {
     return std::get<std::string>(response.body);
+}
+
+TEST_F(Pipeline, LetsLongWorkGoOnWhenNobodyWaitsAnyMore) {
+    static std::atomic<bool> may_end = false, ended = false;
+    const auto messages = [] {
+        std::string text;
+        for (const auto& flash : session().take_flashes()) text += flash.second;
+        return text;
+    };
+    {
+        Request request({.headers = {{"Referer", "http://localhost/browse/a"}}});
+        const RequestScope scope(request);
+        const auto brief = [] {
+            flash("Moved.");
+            return redirect("/there");
+        };
+        EXPECT_EQ(web::in_time(brief).headers.get("Location"), "/there");
+        EXPECT_EQ(messages(), "Moved.");
+        EXPECT_THROW(web::in_time([]() -> Response { fail(404); }), HttpError);
+
+        const auto lasting = [] {
+            while (!may_end) ::usleep(1000);
+            ended = zarn::request().headers.has("Referer");
+            return Response();
+        };
+        EXPECT_EQ(web::in_time(lasting, std::chrono::seconds(0)).headers.get("Location"),
+                  "/browse/a");
+        EXPECT_EQ(messages(),
+                  "That takes a while, and goes on without you. Look here again later.");
+    }
+    may_end = true;
+    for (int wait = 0; wait < 5000 && !ended; wait++) ::usleep(1000);
+    EXPECT_TRUE(ended);
 }
 
 TEST_F(Pipeline, KnowsEveryUrl) {
