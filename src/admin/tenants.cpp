@@ -279,7 +279,7 @@ Response tenant_edit(const std::string& sent_name) {
         if (form.get("quota_gb") != form.get("shown_quota", "-")) record["quota_gb"] = *quota;
     });
     mark_home(name);
-    storage::apply_quota_enforcement(name);
+    storage::apply_quota_enforcement(name, storage::Age::at_hand);
     return to_list(t("email_saved"), "ok");
 }
 

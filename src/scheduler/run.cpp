@@ -143,6 +143,7 @@ class WorkFolder {
                        human(double(JOB_STATE_MAX))));
         make_for(of_script, states, job.id);
         hand_over_state(folders.state, account);
+        copy_state();
 
         const Folder run = owner_.below(name_);
         make_for(of_script, run, "out");
@@ -152,13 +153,27 @@ class WorkFolder {
         write_min_passwd(script, account);
     }
     ~WorkFolder() {
-        try {
-            if (const Removed gone = owner_.remove_tree(name_); !gone) throw OsError(gone.error);
-        } catch (const std::exception& error) {
-            log_warning("scheduler: %s stays: %s", folders.run, error);
-        }
+        for (const std::string& folder : {name_, former_state_}) try {
+                if (const Removed gone = owner_.remove_tree(folder); !gone)
+                    throw OsError(gone.error);
+            } catch (const std::exception& error) {
+                log_warning("scheduler: %s stays: %s", folder, error);
+            }
     }
     WorkFolder(const WorkFolder&) = delete;
+
+    // What the job keeps is as it was before the run, whose files aren't delivered: a script notes how
+    // far it came, and would never make them again.
+    void take_back_state() const {
+        const std::string state = join_path("state", base_name(folders.state));
+        try {
+            if (!owner_.status(former_state_)) return;
+            owner_.rename_over(state, join_path(name_, "state"));
+            owner_.rename_over(former_state_, state);
+        } catch (const OsError& error) {  // the job may have been deleted meanwhile
+            log_warning("scheduler: %s stays as it is: %s", folders.state, error);
+        }
+    }
 
     RunFolders folders;
 
@@ -173,8 +188,17 @@ class WorkFolder {
         owner_.make(name_, 0700);
     }
 
+    // A script may leave what can't be copied, such as folders without end, and runs all the same.
+    void copy_state() const {
+        const std::string copy = join_path(parent_path(folders.run), former_state_);
+        const auto copied = run({"cp", "-a", folders.state, copy});
+        if (copied.ok()) return;
+        log_warning("scheduler: %s can't be taken back: %s", folders.state, cut(copied.err, 200));
+        owner_.remove_tree(former_state_);
+    }
+
     const Folder owner_;
-    const std::string name_;
+    const std::string name_, former_state_ = name_ + "-state";
 };
 
 // --- The run ---
@@ -273,6 +297,7 @@ int carry_out(const Job& job, Trigger trigger, JobRun& result) {
     if (const auto why = withdraw_unit(job.id); !why.empty()) {
         result.status = "error";
         add_line(result.err, "stopped: " + why);
+        work.take_back_state();
     }
     if (result.status != "ok") return 0;
     try {
@@ -284,6 +309,7 @@ int carry_out(const Job& job, Trigger trigger, JobRun& result) {
     } catch (const std::exception& error) {
         result.status = "error";
         add_line(result.err, format("could not transfer output: %s", error));
+        work.take_back_state();
         return 0;
     }
 }

@@ -205,6 +205,12 @@ TEST_F(Runs, FindTheirStateAgainWhateverAccountTheyGet) {
     EXPECT_FALSE(exists(job_state_dir("alice", job.id)));
 }
 
+TEST_F(Runs, GoOnWhateverTheyLeaveInTheirState) {
+    const Job job =
+        add("cd $STATE_DIR; for i in $(seq 500); do mkdir -p 1234567890 && cd -P 1234567890; done");
+    for (int i = 0; i < 2; i++) EXPECT_EQ(start(job).status, "ok");
+}
+
 TEST_F(Runs, EndAsTheirScriptsDo) {
     CONFIG.set("job_timeout_s", 5);
     struct Case {
@@ -348,6 +354,25 @@ TEST_F(Runs, DeliverAllOrNothingWithinTheQuota) {
     // While it ran, or when its files were to be delivered.
     EXPECT_NE(refused.err.find("quota"), std::string::npos) << refused.err;
     EXPECT_FALSE(exists(at("alice/c")));
+}
+
+// A script that fetches what is new notes how far it came.
+TEST_F(Runs, WhatCouldNotBeDeliveredIsMadeAnew) {
+    const std::string much = at("alice/much");
+    for (const char* end : {"", "; [ $n != 2 ] || sleep 3"}) {  // it is stopped meanwhile
+        const Job job = add(std::string("cd $STATE_DIR; echo >>days; n=$(wc -l <days)"
+                                        "; seq 100 >$OUTPUT_DIR/day$n") +
+                            end);
+        EXPECT_EQ(start(job).status, "ok");
+        replace_file(much, "");
+        ::truncate(much.c_str(), (1 << 30) - 400);  // of a quota of 1 GB
+        EXPECT_EQ(start(job).status, "error");
+        remove_file(much);
+        EXPECT_FALSE(exists(at("alice/day2")));
+        EXPECT_EQ(start(job).status, "ok");
+        EXPECT_TRUE(exists(at("alice/day2")));
+        for (const char* day : {"alice/day1", "alice/day2"}) remove_file(at(day));
+    }
 }
 
 TEST_F(Runs, AtMostTwoAtOnceAndTheThirdStaysDue) {

@@ -218,6 +218,29 @@ TEST_F(Vaults, TakeNothingWhileTheyAreLocked) {
     umount(incoming.c_str());
 }
 
+// A large file takes hours, in which the owner of a stolen session may set a new password.
+TEST_F(Vaults, TakeNothingOnceTheSessionHasEnded) {
+    create(FIRST, FIRST);
+    const std::string body =
+        "--x\r\nContent-Disposition: form-data; name=\"file\"; "
+        "filename=\"a\"\r\n\r\nx\r\n--x--\r\n";
+    testing::Connection line = testing::connect_to(panel.port);
+    line.write(
+        format("POST /vault/upload?xhr=1 HTTP/1.1\r\nHost: box\r\nCookie: session=%s\r\n"
+               "X-CSRF-Token: %s\r\nContent-Type: multipart/form-data; boundary=x\r\n"
+               "Expect: 100-continue\r\nContent-Length: %d\r\n\r\n",
+               alice.cookie("session"), alice.csrf(), body.size()));
+    EXPECT_EQ(line.line() + line.line(), "HTTP/1.1 100 Continue");
+    Client owner = panel.signed_in("alice");
+    EXPECT_EQ(owner.said(owner.post("/settings", {{"current", Panel::password_of("alice")},
+                                                  {"new1", "a better password"},
+                                                  {"new2", "a better password"}})),
+              "Password updated.");
+    line.write(body);
+    EXPECT_EQ(line.line(), "HTTP/1.1 401 Unauthorized");
+    EXPECT_TRUE(on_disk(".tv").empty());
+}
+
 // Pages don't go through a large folder again, and know what the panel has put there.
 TEST_F(Vaults, CountAtOnceLikeOtherFolders) {
     create(FIRST, FIRST);
