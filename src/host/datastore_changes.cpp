@@ -76,6 +76,18 @@ bool guard(const std::string& mount) {
     return guarded.ok();
 }
 
+// FTP knows of no missing disk. Where the storage has moved to one of its own, backups would go to the
+// older copy below its mount point, and be hidden as soon as it is back. So only root gets in there.
+void guard_storage() {
+    constexpr mode_t CLOSED = 0700;
+    // Opened first: its disk may come this very moment, and must stay open.
+    const Fd folder = open_file(STORAGE_ROOT, O_RDONLY | O_DIRECTORY);
+    struct stat status {};
+    const bool away = storage::is_away(STORAGE_ROOT);
+    if (away || (::fstat(folder.get(), &status) == 0 && (status.st_mode & 07777) == CLOSED))
+        if (::fchmod(folder.get(), away ? CLOSED : 0755) != 0) throw_errno(STORAGE_ROOT);
+}
+
 // Both at once: what somebody is still storing there would land on the system's disk.
 void drop_mount_point(const std::string& mount) {
     const Fd folder(::open(mount.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
@@ -234,8 +246,10 @@ void mount_returned_disks() {
 }
 
 void reconcile_datastores_boot() {
+    if (!datastores_enabled()) return;
+    if (exists(STORAGE_ROOT)) guard_storage();
     // With the storage's own disk away, their mount points are away with it.
-    if (!datastores_enabled() || storage::is_away(STORAGE_ROOT)) return;
+    if (storage::is_away(STORAGE_ROOT)) return;
     for (const auto& store : storage::configured_datastores()) {
         try {
             make_folders(store.mount);
