@@ -269,6 +269,7 @@ Response move_folder() {
     if (!is_folder(destination)) return back(here, "Destination folder does not exist.");
     if (storage::is_away(destination)) return back(here, AWAY);
     if (is_within(destination, path)) return back(here, "You can't move a folder into itself.");
+    if (storage::is_closed(destination)) return back(here, storage::IS_GOING);
     if (parent_path(path) == destination) return redirect(here);
     if (storage::is_datastore_path(target)) return back(here, RESERVED);
     if (is_private_place(target))
@@ -309,6 +310,7 @@ Response move_files() {
     }
     if (storage::is_away(destination)) return back(here, AWAY);
     if (!is_folder(destination)) return back(here, "Destination folder does not exist.");
+    if (storage::is_closed(destination)) return back(here, storage::IS_GOING);
 
     auto sources = request().form().all("srcs");
     sources.resize(std::min<size_t>(sources.size(), DELETE_SELECTED_MAX));

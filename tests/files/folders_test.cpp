@@ -196,6 +196,7 @@ TEST_F(Folders, LeaveNoHalfCopyAfterAPowerCut) {
     make_folders(at("datastore1"));
     ASSERT_TRUE(run({"mount", "-t", "tmpfs", "disk", at("datastore1")}).ok());
     make_folders(at("alice/many"));
+    make_folders(at("alice/late"));
     for (int i = 0; i < 20'000; i++)
         open_file(at("alice/many/") + std::to_string(i), O_CREAT | O_WRONLY);
     std::thread moving([&, client = admin]() mutable {
@@ -209,11 +210,14 @@ TEST_F(Folders, LeaveNoHalfCopyAfterAPowerCut) {
     while (left() == 0) ::usleep(1000);
     const testing::Reply deletion =
         admin.post("/folders/delete", {{"path", path_token("alice/many")}});
+    const testing::Reply arrival =
+        alice.post("/folders/move", {{"path", path_token("late")}, {"dest", path_token("many")}});
     panel.kill();
     moving.join();
     EXPECT_EQ(left(), 1u);
     panel.start();
     EXPECT_EQ(admin.said(deletion), storage::IS_GOING) << "the copy isn't whole yet";
+    EXPECT_EQ(alice.said(arrival), storage::IS_GOING) << "it would arrive in the old place";
     for (const double end = steady_now() + 30; left() && steady_now() < end;) ::usleep(10'000);
     EXPECT_EQ(left(), 0u);
     EXPECT_EQ(list_folder(at("alice/many")).size(), 20'000u);
