@@ -531,6 +531,18 @@ TEST_F(Tenants, MakeNothingNewDuringTheirDeletion) {
     EXPECT_FALSE(exists(at("acme")));
 }
 
+// Where the power goes between the two, his missing home would pass for a missing disk: nobody could
+// delete the rest.
+TEST_F(Tenants, LoseTheirHomeLast) {
+    add("acme");
+    make_folders(at("acme.vault"));
+    run({"sh", "-c", "cd \"$0\" && seq 20000 | xargs touch", at("acme.vault")});
+    auto deletion = std::async(std::launch::async, [&] { return erase("acme", "1"); });
+    while (exists(at("acme"))) ::usleep(100);
+    EXPECT_FALSE(exists(at("acme.vault")));
+    deletion.get();
+}
+
 TEST_F(Tenants, AreNotLockedOutByADeletionThatWasCutShort) {
     add("acme");
     panel.signed_in("acme").post(
