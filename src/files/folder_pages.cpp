@@ -1,7 +1,9 @@
 #include "files/folder_pages.h"
 
+#include <deque>
 #include <functional>
 #include <map>
+#include <memory>
 
 #include "accounts/users.h"
 #include "accounts/validate.h"
@@ -324,7 +326,11 @@ Response move_files() {
 void finish_moves() {
     const auto notes = db([](Db& d) { return d.all("SELECT * FROM folder_moves ORDER BY id"); });
     if (notes.empty()) return;
-    start_thread("folder-moves", [notes] {
+    // People may be back sooner.
+    const auto closed = std::make_shared<std::deque<storage::ClosedFolder>>();
+    for (const Row& note : notes)
+        for (const char* place : {"source", "target"}) closed->emplace_back(note[place].text());
+    start_thread("folder-moves", [notes, closed] {
         for (const Row& note : notes) {
             const std::string source = note["source"].text(), target = note["target"].text();
             if (storage::is_away(source) || storage::is_away(target)) continue;  // the next time
@@ -333,6 +339,13 @@ void finish_moves() {
                             disp(target));
                 repoint_saved_paths({source, target});
                 settle(Owners(), target);
+                // People would take the rest for the whole, and the whole for an attempt.
+                try {
+                    if (exists(source)) finish_move(source, target);
+                } catch (const OsError& error) {
+                    log_warning("what has moved is still in the old place, too: %s", error);
+                }
+                storage::count_again(source);
             }
             db([&](Db& d) {
                 d.run("DELETE FROM folder_moves WHERE id = ?", note["id"].integer());

@@ -277,6 +277,10 @@ TEST_F(Folders, AreFollowedAfterAPowerCut) {
             ::usleep(10'000);
         EXPECT_TRUE(is_handed_over());
         EXPECT_TRUE(owner(at(target) + "/1").starts_with("nas:"));
+        for (const double end = steady_now() + 20; exists(at(source)) && steady_now() < end;)
+            ::usleep(10'000);
+        EXPECT_FALSE(exists(at(source))) << "what is left of it looks like the whole";
+        EXPECT_EQ(list_folder(at(target)).size(), 20'000u);
         EXPECT_EQ(db([&](Db& d) {
                       return (*d.one("SELECT output FROM jobs WHERE id = ?", name))[0].text();
                   }),
