@@ -162,7 +162,8 @@ struct Selection {
         const std::string target = join_path(destination, base_name(path));
         if (storage::is_datastore_path(target) || is_private_place(target)) return false;
         if (S_ISDIR(mode)) return take_folder(path, target);
-        if (!S_ISREG(mode) || storage::is_going(path)) return false;
+        if (!S_ISREG(mode) || storage::is_going(path) || storage::is_closed(destination))
+            return false;
         const storage::ClosedFolder going(path);  // who asks again would get a second copy
         const std::string name = move_into(path, Folder(destination));
         storage::count_moved(path, join_path(destination, name));
@@ -170,7 +171,7 @@ struct Selection {
         return true;
     }
     bool take_folder(const std::string& path, const std::string& target) {
-        const storage::FreeFolder free(path);
+        const storage::FreeFolder free(path, target);
         if (!free.block.empty() || is_within(destination, path) ||
             !storage::signed_in_around(owners, path, target).empty() || !move_to(path, target))
             return false;
@@ -238,7 +239,7 @@ Response make_folder() {
 Response rename_folder() {
     const std::string here = storage::browse_href(sent_path("base")), path = sent_place("path");
     const std::string name = sent("newname"), target = join_path(parent_path(path), name);
-    const storage::FreeFolder free(path);
+    const storage::FreeFolder free(path, target);
     if (!free.block.empty()) return back(here, refusal(free.block, path));
     if (!accounts::valid_folder(name)) return back(here, "Invalid folder name.");
     if (storage::is_datastore_path(target)) return back(here, RESERVED);
@@ -263,13 +264,12 @@ Response move_folder() {
     const std::string path = sent_place("path"), destination = sent_place("dest");
     const std::string target = join_path(destination, base_name(path)),
                       name = disp(base_name(path));
-    const storage::FreeFolder free(path);
+    const storage::FreeFolder free(path, target);
     const Owners owners;
     if (!free.block.empty()) return back(here, refusal(free.block, path));
     if (!is_folder(destination)) return back(here, "Destination folder does not exist.");
     if (storage::is_away(destination)) return back(here, AWAY);
     if (is_within(destination, path)) return back(here, "You can't move a folder into itself.");
-    if (storage::is_closed(destination)) return back(here, storage::IS_GOING);
     if (parent_path(path) == destination) return redirect(here);
     if (storage::is_datastore_path(target)) return back(here, RESERVED);
     if (is_private_place(target))
@@ -281,7 +281,6 @@ Response move_folder() {
                                  account));
     const std::string taken = format("A folder named '%s' already exists there.", name);
     if (exists(target)) return back(here, taken);
-    const storage::ClosedFolder arriving(join_path(destination, "."));
     const MoveNotes notes({{path, target}});
     try {
         if (!move_to(path, target)) return back(here, taken);
