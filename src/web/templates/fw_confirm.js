@@ -15,18 +15,16 @@
   const confirm = async () => {
     if (done) return;
     open++;
-    let ok;
     try {
-      const reply = await fetch("/settings/fw/confirm?token=" + encodeURIComponent({{ token|tojson }}),
-                                { credentials: "same-origin", cache: "no-store" });
-      ({ ok } = await reply.json());
+      const { ok } = await fetch("/settings/fw/confirm?token=" + encodeURIComponent({{ token|tojson }}),
+                                 { credentials: "same-origin", cache: "no-store" })
+        .then((reply) => reply.json()).finally(() => open--);
+      // Only one of several answers says that the list stays, and it may come last.
+      if (done || (!ok && open)) return;
+      done = true;
+      if (ok) end("✓ " + {{ t("fw_saved")|tojson }}, "#2f9d5f", 1400);
+      else end({{ t("fw_changed")|tojson }}, "#b3261e", 4000);  // another one has taken its place
     } catch {}  // locked out, or not yet connected again
-    open--;
-    // Only one of several answers says that the list stays, and it may come last.
-    if (done || ok === undefined || (!ok && open)) return;
-    done = true;
-    if (ok) end("✓ " + {{ t("fw_saved")|tojson }}, "#2f9d5f", 1400);
-    else end({{ t("fw_changed")|tojson }}, "#b3261e", 4000);  // another one has taken its place
   };
 
   const ticker = setInterval(() => {
