@@ -67,6 +67,7 @@ const std::vector<BootStep>& boot_steps() {
         {"unconfirmed network change", host::net_restore_on_boot, true},
         {"disk watch", storage::start_disk_watch},
         {"datastores", host::reconcile_datastores_boot, true},
+        {"storage guard", host::start_storage_guard},
         {"tenants older settings don't know", admin::bring_back_tenants, true},
         {"unfinished FTP homes", storage::finish_homes, true},
         {"FTP encryption", accounts::apply_ftp_tls_at_boot, true},

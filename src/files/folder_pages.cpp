@@ -1,7 +1,9 @@
 #include "files/folder_pages.h"
 
+#include <deque>
 #include <functional>
 #include <map>
+#include <memory>
 
 #include "accounts/users.h"
 #include "accounts/validate.h"
@@ -162,7 +164,8 @@ struct Selection {
         const std::string target = join_path(destination, base_name(path));
         if (storage::is_datastore_path(target) || is_private_place(target)) return false;
         if (S_ISDIR(mode)) return take_folder(path, target);
-        if (!S_ISREG(mode) || storage::is_going(path)) return false;
+        if (!S_ISREG(mode) || storage::is_going(path) || storage::is_closed(destination))
+            return false;
         const storage::ClosedFolder going(path);  // who asks again would get a second copy
         const std::string name = move_into(path, Folder(destination));
         storage::count_moved(path, join_path(destination, name));
@@ -170,7 +173,7 @@ struct Selection {
         return true;
     }
     bool take_folder(const std::string& path, const std::string& target) {
-        const storage::FreeFolder free(path);
+        const storage::FreeFolder free(path, target);
         if (!free.block.empty() || is_within(destination, path) ||
             !storage::signed_in_around(owners, path, target).empty() || !move_to(path, target))
             return false;
@@ -238,7 +241,7 @@ Response make_folder() {
 Response rename_folder() {
     const std::string here = storage::browse_href(sent_path("base")), path = sent_place("path");
     const std::string name = sent("newname"), target = join_path(parent_path(path), name);
-    const storage::FreeFolder free(path);
+    const storage::FreeFolder free(path, target);
     if (!free.block.empty()) return back(here, refusal(free.block, path));
     if (!accounts::valid_folder(name)) return back(here, "Invalid folder name.");
     if (storage::is_datastore_path(target)) return back(here, RESERVED);
@@ -263,13 +266,12 @@ Response move_folder() {
     const std::string path = sent_place("path"), destination = sent_place("dest");
     const std::string target = join_path(destination, base_name(path)),
                       name = disp(base_name(path));
-    const storage::FreeFolder free(path);
+    const storage::FreeFolder free(path, target);
     const Owners owners;
     if (!free.block.empty()) return back(here, refusal(free.block, path));
     if (!is_folder(destination)) return back(here, "Destination folder does not exist.");
     if (storage::is_away(destination)) return back(here, AWAY);
     if (is_within(destination, path)) return back(here, "You can't move a folder into itself.");
-    if (storage::is_closed(destination)) return back(here, storage::IS_GOING);
     if (parent_path(path) == destination) return redirect(here);
     if (storage::is_datastore_path(target)) return back(here, RESERVED);
     if (is_private_place(target))
@@ -281,7 +283,6 @@ Response move_folder() {
                                  account));
     const std::string taken = format("A folder named '%s' already exists there.", name);
     if (exists(target)) return back(here, taken);
-    const storage::ClosedFolder arriving(join_path(destination, "."));
     const MoveNotes notes({{path, target}});
     try {
         if (!move_to(path, target)) return back(here, taken);
@@ -325,7 +326,11 @@ Response move_files() {
 void finish_moves() {
     const auto notes = db([](Db& d) { return d.all("SELECT * FROM folder_moves ORDER BY id"); });
     if (notes.empty()) return;
-    start_thread("folder-moves", [notes] {
+    // People may be back sooner.
+    const auto closed = std::make_shared<std::deque<storage::ClosedFolder>>();
+    for (const Row& note : notes)
+        for (const char* place : {"source", "target"}) closed->emplace_back(note[place].text());
+    start_thread("folder-moves", [notes, closed] {
         for (const Row& note : notes) {
             const std::string source = note["source"].text(), target = note["target"].text();
             if (storage::is_away(source) || storage::is_away(target)) continue;  // the next time
@@ -334,6 +339,13 @@ void finish_moves() {
                             disp(target));
                 repoint_saved_paths({source, target});
                 settle(Owners(), target);
+                // People would take the rest for the whole, and the whole for an attempt.
+                try {
+                    if (exists(source)) finish_move(source, target);
+                } catch (const OsError& error) {
+                    log_warning("what has moved is still in the old place, too: %s", error);
+                }
+                storage::count_again(source);
             }
             db([&](Db& d) {
                 d.run("DELETE FROM folder_moves WHERE id = ?", note["id"].integer());

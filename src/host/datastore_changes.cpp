@@ -4,9 +4,11 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <functional>
 #include <mutex>
 #include <set>
+#include <thread>
 
 #include "core/constants.h"
 #include "core/show.h"
@@ -17,6 +19,7 @@
 #include "platform/folder.h"
 #include "platform/log.h"
 #include "platform/text.h"
+#include "platform/threads.h"
 #include "storage/datastores.h"
 #include "storage/owners.h"
 #include "storage/paths.h"
@@ -74,18 +77,6 @@ bool guard(const std::string& mount) {
             "disk if this drive goes missing",
             mount, said(guarded, 120));
     return guarded.ok();
-}
-
-// FTP knows of no missing disk. Where the storage has moved to one of its own, backups would go to the
-// older copy below its mount point, and be hidden as soon as it is back. So only root gets in there.
-void guard_storage() {
-    constexpr mode_t CLOSED = 0700;
-    // Opened first: its disk may come this very moment, and must stay open.
-    const Fd folder = open_file(STORAGE_ROOT, O_RDONLY | O_DIRECTORY);
-    struct stat status {};
-    const bool away = storage::is_away(STORAGE_ROOT);
-    if (away || (::fstat(folder.get(), &status) == 0 && (status.st_mode & 07777) == CLOSED))
-        if (::fchmod(folder.get(), away ? CLOSED : 0755) != 0) throw_errno(STORAGE_ROOT);
 }
 
 // Both at once: what somebody is still storing there would land on the system's disk.
@@ -246,10 +237,8 @@ void mount_returned_disks() {
 }
 
 void reconcile_datastores_boot() {
-    if (!datastores_enabled()) return;
-    if (exists(STORAGE_ROOT)) guard_storage();
     // With the storage's own disk away, their mount points are away with it.
-    if (storage::is_away(STORAGE_ROOT)) return;
+    if (!datastores_enabled() || storage::is_away(STORAGE_ROOT)) return;
     for (const auto& store : storage::configured_datastores()) {
         try {
             make_folders(store.mount);
@@ -263,6 +252,34 @@ void reconcile_datastores_boot() {
             log_exception("datastore boot reconcile failed");
         }
     }
+}
+
+void guard_storage() {
+    constexpr mode_t OPEN = 0755, CLOSED = 0700;
+    // Opened first: its disk may come this very moment, and must stay open.
+    const Fd folder(::open(STORAGE_ROOT.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    struct stat status {};
+    if (::fstat(folder.get(), &status) != 0) return;
+    // One that is mounted and only fails stays as it is.
+    const bool bare = std::ranges::any_of(storage::mount_table(), [](const storage::Mount& disk) {
+        return !disk.point.empty() && is_within(STORAGE_ROOT, disk.point) &&
+               !storage::is_mounted(disk.point);
+    });
+    const bool closed = (status.st_mode & 07777) == CLOSED;
+    if (bare == closed || ::fchmod(folder.get(), bare ? CLOSED : OPEN) != 0) return;
+    log_warning("storage: %s %s", STORAGE_ROOT,
+                bare ? "is closed to FTP: its disk is missing" : "is open to FTP again");
+}
+
+void start_storage_guard() {
+    if (!datastores_enabled()) return;
+    start_thread("storage-guard", [] {
+        for (;; std::this_thread::sleep_for(seconds(5))) try {
+                guard_storage();
+            } catch (const std::exception& error) {
+                log_warning("storage guard: %s", error);
+            }
+    });
 }
 
 }  // namespace zarn::host

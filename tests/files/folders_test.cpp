@@ -277,6 +277,10 @@ TEST_F(Folders, AreFollowedAfterAPowerCut) {
             ::usleep(10'000);
         EXPECT_TRUE(is_handed_over());
         EXPECT_TRUE(owner(at(target) + "/1").starts_with("nas:"));
+        for (const double end = steady_now() + 20; exists(at(source)) && steady_now() < end;)
+            ::usleep(10'000);
+        EXPECT_FALSE(exists(at(source))) << "what is left of it looks like the whole";
+        EXPECT_EQ(list_folder(at(target)).size(), 20'000u);
         EXPECT_EQ(db([&](Db& d) {
                       return (*d.one("SELECT output FROM jobs WHERE id = ?", name))[0].text();
                   }),
@@ -322,11 +326,18 @@ TEST_F(Folders, SelectionsMoveWithoutReplacing) {
 TEST(FreeFolders, HoldNothingThatIsGoing) {
     const testing::TempFolder root;
     STORAGE_ROOT = root.path;
-    for (const char* name : {"a/b/c", "a/bc"}) make_folders(root / name);
-    const storage::FreeFolder moving(root / "a/b");
-    for (const auto& [name, block] : std::vector<std::pair<std::string, std::string>>{
-             {"a", "going"}, {"a/b", "going"}, {"a/b/c", "going"}, {"a/bc", ""}})
+    for (const char* name : {"a/b/c", "a/bc", "to/b", "to/c"}) make_folders(root / name);
+    const storage::FreeFolder moving(root / "a/b", root / "to/b");
+    for (const auto& [name, block] :
+         std::vector<std::pair<std::string, std::string>>{{"a", "going"},
+                                                          {"a/b", "going"},
+                                                          {"a/b/c", "going"},
+                                                          {"a/bc", ""},
+                                                          {"to", "going"},
+                                                          {"to/b", "going"},
+                                                          {"to/c", ""}})
         EXPECT_EQ(storage::FreeFolder(root / name).block, block) << name;
+    EXPECT_EQ(storage::FreeFolder(root / "to/c", root / "a/b/c").block, "going") << "it comes late";
 }
 
 // --- Choosing a destination ---

@@ -196,10 +196,10 @@ TEST_F(Disks, NoBackupGoesBelowTheMountPointOfTheStorage) {
         return run({"setpriv", "--reuid=1234", "--clear-groups", "ls", "/storage/acme"}).ok();
     };
     replace_file(FSTAB, std::string(TABLE) + "UUID=0 /storage ext4 nofail 0 0\n");
-    reconcile_datastores_boot();
+    guard_storage();
     EXPECT_FALSE(is_open());
     replace_file(FSTAB, TABLE);
-    reconcile_datastores_boot();
+    guard_storage();
     EXPECT_TRUE(is_open()) << "it is back on the system's disk";
     sh("rmdir /storage/acme");
 }
