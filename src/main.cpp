@@ -67,6 +67,7 @@ const std::vector<BootStep>& boot_steps() {
         {"unconfirmed network change", host::net_restore_on_boot, true},
         {"disk watch", storage::start_disk_watch},
         {"datastores", host::reconcile_datastores_boot, true},
+        {"storage guard", host::start_storage_guard},
         {"tenants older settings don't know", admin::bring_back_tenants, true},
         {"unfinished FTP homes", storage::finish_homes, true},
         {"FTP encryption", accounts::apply_ftp_tls_at_boot, true},
@@ -82,6 +83,14 @@ const std::vector<BootStep>& boot_steps() {
     return steps;
 }
 
+// Their disk may be away, or somebody has deleted them. A database made now would pass for them, also
+// when the package is installed anew: nobody would ever get a password.
+void require_settings() {
+    const auto database = stat_of(DB_FILE);
+    if ((!database || database->st_size == 0) && !exists(CONFIG_FILE))
+        throw ValueError("there are no settings in " + DATA_DIR);
+}
+
 // Somebody may call the program by hand, to see what it says. It would take what the running panel is
 // about to copy for left-overs, and delete it.
 void refuse_second_panel() {
@@ -92,6 +101,7 @@ void refuse_second_panel() {
 
 void initialise() {
     read_environment();
+    require_settings();
     init_db();
     refuse_second_panel();
     migrate_json_to_db();

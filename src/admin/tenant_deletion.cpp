@@ -45,12 +45,13 @@ void delete_folder(const std::string& path, const char* what, TenantDeletion& re
     storage::count_again(path);  // the next tenant of that name begins with nothing
 }
 
-// The home, the vault and what is left of them when a disk refuses: nobody else gets that.
+// The vault, the home and what is left of them when a disk refuses: nobody else gets that. The home goes
+// last: when the power goes after it, it would pass for one on a missing disk.
 void delete_data(const std::string& name, const std::set<uid_t>& former, TenantDeletion& result) {
     const std::string home = join_path(STORAGE_ROOT, name);
-    delete_folder(home, "its folder", result);
     if (!storage::is_former_vault(name))
         delete_folder(storage::vault_dir_for(name), "its vault", result);
+    delete_folder(home, "its folder", result);
     storage::take_from(former, storage::Owners(), home);
 }
 

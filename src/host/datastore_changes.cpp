@@ -4,9 +4,11 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <functional>
 #include <mutex>
 #include <set>
+#include <thread>
 
 #include "core/constants.h"
 #include "core/show.h"
@@ -17,6 +19,7 @@
 #include "platform/folder.h"
 #include "platform/log.h"
 #include "platform/text.h"
+#include "platform/threads.h"
 #include "storage/datastores.h"
 #include "storage/owners.h"
 #include "storage/paths.h"
@@ -249,6 +252,34 @@ void reconcile_datastores_boot() {
             log_exception("datastore boot reconcile failed");
         }
     }
+}
+
+void guard_storage() {
+    constexpr mode_t OPEN = 0755, CLOSED = 0700;
+    // Opened first: its disk may come this very moment, and must stay open.
+    const Fd folder(::open(STORAGE_ROOT.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    struct stat status {};
+    if (::fstat(folder.get(), &status) != 0) return;
+    // One that is mounted and only fails stays as it is.
+    const bool bare = std::ranges::any_of(storage::mount_table(), [](const storage::Mount& disk) {
+        return !disk.point.empty() && is_within(STORAGE_ROOT, disk.point) &&
+               !storage::is_mounted(disk.point);
+    });
+    const bool closed = (status.st_mode & 07777) == CLOSED;
+    if (bare == closed || ::fchmod(folder.get(), bare ? CLOSED : OPEN) != 0) return;
+    log_warning("storage: %s %s", STORAGE_ROOT,
+                bare ? "is closed to FTP: its disk is missing" : "is open to FTP again");
+}
+
+void start_storage_guard() {
+    if (!datastores_enabled()) return;
+    start_thread("storage-guard", [] {
+        for (;; std::this_thread::sleep_for(seconds(5))) try {
+                guard_storage();
+            } catch (const std::exception& error) {
+                log_warning("storage guard: %s", error);
+            }
+    });
 }
 
 }  // namespace zarn::host

@@ -42,6 +42,11 @@ std::string remove_datastore(const std::string& name, const std::string& spec = 
 void mount_returned_disks();  // those that the host should have mounted by itself
 // Guards the mount points of missing drives, so that nothing is written to the system's own disk.
 void reconcile_datastores_boot();
+// FTP knows of no missing disk. Where the storage has moved to one of its own, backups would go to the
+// older copy below its mount point, and be hidden as soon as it is back. So meanwhile only root gets in
+// there.
+void guard_storage();
+void start_storage_guard();  // a look every few seconds
 
 Response disks();         // GET /disks
 Response disks_rescan();  // POST /disks/rescan

@@ -6,6 +6,7 @@
 #include "core/texts.h"
 #include "host/disks.h"
 #include "host/privileged.h"
+#include "platform/files.h"
 #include "platform/log.h"
 #include "platform/router.h"
 #include "platform/text.h"
@@ -79,6 +80,7 @@ Response disks() {
              {"spec", store.spec},
              {"device", store.device.empty() ? store.spec : store.device},
              {"online", store.online},
+             {"readonly", store.online && is_on_read_only_disk(store.mount)},
              {"there", unmounted.contains(store.mount)},
              {"used_h", human(store.used)},
              {"total_h", human(store.total)},

@@ -488,6 +488,21 @@ bool move_to(const std::string& real_path, const std::string& target) {
     return true;
 }
 
+void finish_move(const std::string& real_path, const std::string& target) {
+    const Folder from(real_path), to(target);
+    const auto is_copy = [](const struct stat& a, const struct stat& b) {
+        return (a.st_mode & S_IFMT) == (b.st_mode & S_IFMT) && a.st_size == b.st_size &&
+               a.st_mtim.tv_sec == b.st_mtim.tv_sec && a.st_mtim.tv_nsec == b.st_mtim.tv_nsec;
+    };
+    walk_tree(from, true, [&](const WalkEntry& entry) {
+        if (entry.type == DT_DIR) return true;
+        const auto copy = to.status(std::string(entry.path));
+        if (copy && is_copy(*copy, *entry.status)) entry.folder.remove(std::string(entry.name));
+        return true;
+    });
+    remove_tree(real_path, [](const struct stat&) { return false; });  // the empty folders
+}
+
 void remove_cut_copies() {
     const auto notes = std::make_shared<const Folder>(spool_folder());
     std::vector<std::string> left;

@@ -135,6 +135,10 @@ Upload read_upload() {
 }
 
 Response store_vault(const Account& caller) {
+    // Each waits in memory until it is whole, and may never be.
+    static auto& arriving = *new web::Place::Table{.most = 8};
+    const web::Place place(arriving, caller.name);
+    if (!place) refuse(429, "busy");
     Upload upload = read_upload();
     const size_t size = upload.blob.size();
     const double updated = now();

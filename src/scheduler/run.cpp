@@ -130,11 +130,6 @@ void hand_over_state(const std::string& folder, const RunAccount& account) {
     });
 }
 
-void copy_folder(const std::string& from, const std::string& to) {  // with owners and modes
-    const auto copied = run({"cp", "-a", from, to});
-    if (!copied.ok()) throw std::runtime_error(trim(copied.err));
-}
-
 // The folders of one run, gone with this object.
 class WorkFolder {
   public:
@@ -148,7 +143,7 @@ class WorkFolder {
                        human(double(JOB_STATE_MAX))));
         make_for(of_script, states, job.id);
         hand_over_state(folders.state, account);
-        copy_folder(folders.state, join_path(owner_job_dir(job.owner), former_state_));
+        copy_state();
 
         const Folder run = owner_.below(name_);
         make_for(of_script, run, "out");
@@ -172,6 +167,7 @@ class WorkFolder {
     void take_back_state() const {
         const std::string state = join_path("state", base_name(folders.state));
         try {
+            if (!owner_.status(former_state_)) return;
             owner_.rename_over(state, join_path(name_, "state"));
             owner_.rename_over(former_state_, state);
         } catch (const OsError& error) {  // the job may have been deleted meanwhile
@@ -190,6 +186,15 @@ class WorkFolder {
         folders.out = join_path(folders.run, "out");
         folders.tmp = join_path(folders.run, "tmp");
         owner_.make(name_, 0700);
+    }
+
+    // A script may leave what can't be copied, such as folders without end, and runs all the same.
+    void copy_state() const {
+        const std::string copy = join_path(parent_path(folders.run), former_state_);
+        const auto copied = run({"cp", "-a", folders.state, copy});
+        if (copied.ok()) return;
+        log_warning("scheduler: %s can't be taken back: %s", folders.state, cut(copied.err, 200));
+        owner_.remove_tree(former_state_);
     }
 
     const Folder owner_;

@@ -87,10 +87,13 @@ std::string folder_move_block(const Owners& owners, const std::string& path) {
     return is_going(path) ? "going" : "";
 }
 
-FreeFolder::FreeFolder(const std::string& path) {
+FreeFolder::FreeFolder(const std::string& path, const std::string& target) {
     const AccountChanges changes;  // none is half made now
     block = folder_move_block(Owners(), path);
-    if (block.empty()) closed_.emplace(path);
+    if (block.empty() && is_closed(target)) block = "going";
+    if (!block.empty()) return;
+    closed_.emplace(path);
+    if (!target.empty()) arriving_.emplace(target);
 }
 
 json_array dest_folders(const std::string& chosen) {

@@ -19,14 +19,15 @@ std::string folder_move_block(const Owners& owners, const std::string& path);
 constexpr const char* IS_GOING =
     "Something in this folder is being moved or deleted right now. Wait until that is done.";
 
-// A folder that is about to be moved or deleted. While this exists no account gets its home in
-// there: its first backup would be gone.
+// A folder that is about to be deleted, or moved to `target`. While this exists no account gets its home
+// in there: its first backup would be gone. Nor does anything move on from the target: what uses the
+// folder must have followed before.
 struct FreeFolder {
-    explicit FreeFolder(const std::string& path);
+    explicit FreeFolder(const std::string& path, const std::string& target = "");
     std::string block;  // as folder_move_block(); only with "" it is free, and stays so
 
   private:
-    std::optional<ClosedFolder> closed_;
+    std::optional<ClosedFolder> closed_, arriving_;
 };
 
 // The folders below a root (by default the signed-in user's), for choosing one: tok, depth, name.

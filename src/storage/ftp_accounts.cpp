@@ -153,13 +153,7 @@ std::string incumbent_of(const Owners& owners, const std::string& path,
 // Makes the folder if need be and picks the group: that of the account which already owns the
 // place, else its tenant's.
 Home prepare_home(const std::string& path, const std::string& account) {
-    {
-        ClosedFolders& closed = closed_folders();
-        std::lock_guard lock(closed.lock);
-        for (const std::string& folder : closed.paths)
-            if (is_within(path, folder))
-                throw AccountError(At::folder, "It is being deleted or moved");
-    }
+    if (is_closed(path)) throw AccountError(At::folder, "It is being deleted or moved");
     Home home{path};
     const Owners owners;
     try {
@@ -401,6 +395,13 @@ ClosedFolder::~ClosedFolder() {
     std::lock_guard lock(closed_folders().lock);
     auto& paths = closed_folders().paths;
     paths.erase(paths.find(path_));
+}
+
+bool is_closed(const std::string& folder) {
+    std::lock_guard lock(closed_folders().lock);
+    return std::ranges::any_of(closed_folders().paths, [&](const std::string& closed) {
+        return is_within(folder, closed);
+    });
 }
 
 bool is_going(const std::string& folder) {

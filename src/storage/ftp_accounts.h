@@ -53,8 +53,8 @@ void open_homes_to_ftp();
 // would fail.
 void finish_homes();
 
-// While one exists, no account gets a home in that folder: it is being deleted, or moved. "folder/."
-// closes the folder itself, but nothing that lies in it.
+// While one exists, nothing may come into that folder, such as the home of an account: it is being
+// deleted, or moved. "folder/." closes the folder itself, but nothing that lies in it.
 class ClosedFolder {
   public:
     explicit ClosedFolder(std::string path);
@@ -64,6 +64,7 @@ class ClosedFolder {
   private:
     const std::string path_;
 };
-bool is_going(const std::string& folder);  // one is in there, or around it
+bool is_closed(const std::string& folder);  // one is around it
+bool is_going(const std::string& folder);   // that, or one is in there
 
 }  // namespace zarn::storage

@@ -16,6 +16,7 @@
 #include "storage/datastores.h"
 #include "storage/vault_names.h"
 #include "vault/keys.h"
+#include "web/errors.h"
 
 namespace zarn::vault {
 
@@ -76,6 +77,10 @@ bool has_vault() {
     if (truthy(accounts::user_value(user, "vault"))) return true;
     if (storage::is_former_vault(user) || !is_folder(storage::vault_dir_for(user))) return false;
     return !meta_in(Vault().folder).is_null();
+}
+
+void fail_locked() {
+    throw Answered{web::show_error(403, t("vault_locked"), t("vault_locked_again"))};
 }
 
 Vault::Vault() : user(session().text("user")), folder(folder_of(user)) {}

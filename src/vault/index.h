@@ -27,6 +27,9 @@ json meta_in(const Folder& folder);
 // Whether the signed-in user has one, also where the settings don't know it yet.
 bool has_vault();
 
+// 403 for what needs the key: pages stay open longer than their vaults.
+[[noreturn]] void fail_locked();
+
 // Enough for reading.
 class Vault {
   public:

@@ -167,7 +167,7 @@ Response vault_reset() {
 
 Response vault_change() {
     VaultLock lock;
-    if (!has_vault() || !vault_get_key()) fail(403);
+    if (!has_vault() || !vault_get_key()) fail_locked();
     const auto vault = open_vault(std::move(lock), request().form().get("current"));
     if (!vault) return to_page("vault_bad_pass");
     if (const auto problem = problem_of_new_passphrase(); !problem.empty()) return to_page(problem);

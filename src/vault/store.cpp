@@ -65,7 +65,7 @@ void IncomingFile::vault_store(const std::string& name) {
 
 Response vault_download(const std::string& bid) {
     const auto key = vault_get_key();
-    if (!key) fail(403);
+    if (!key) fail_locked();
     check_id(bid);
     const Vault vault;
     const json_object index = vault.files(*key);
@@ -93,7 +93,7 @@ Response vault_download(const std::string& bid) {
 
 Response vault_delete(const std::string& bid) {
     const auto vault = OpenVault::unlocked();
-    if (!vault) fail(403);
+    if (!vault) fail_locked();
     check_id(bid);
     const std::string file = blob_name(bid);
     try {

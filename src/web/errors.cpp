@@ -43,21 +43,6 @@ double quality_of(std::string_view type, const std::string& accept) {
     return quality;
 }
 
-Response show_error(int code, const std::string& title, const std::string& message,
-                    const std::string& detail = "") {
-    if (wants_json()) return json_response({{"ok", false}, {"error", title}, {"code", code}}, code);
-    try {
-        if (waives(request(), FOR_GUESTS))
-            return guest_page("GUEST_ERROR", {{"title", title}, {"msg", message}}, code);
-        return plain_page("ERRORPAGE",
-                          {{"code", code}, {"title", title}, {"msg", message}, {"detail", detail}},
-                          code);
-    } catch (const std::exception&) {
-        log_exception("error page render failed for %s", code);
-        return Response(escape_html(format("%s — %s", code, title)), code);
-    }
-}
-
 // What people can do something about has a page of its own.
 Response explain_crash() {
     constexpr int FULL_DISK = 507, MISSING_DISK = 503;
@@ -86,6 +71,21 @@ bool wants_json() {
     if (request().headers.get("X-Requested-With") == "XMLHttpRequest") return true;
     const std::string accept = request().headers.get("Accept");
     return quality_of("application/json", accept) > quality_of("text/html", accept);
+}
+
+Response show_error(int code, const std::string& title, const std::string& message,
+                    const std::string& detail) {
+    if (wants_json()) return json_response({{"ok", false}, {"error", title}, {"code", code}}, code);
+    try {
+        if (waives(request(), FOR_GUESTS))
+            return guest_page("GUEST_ERROR", {{"title", title}, {"msg", message}}, code);
+        return plain_page("ERRORPAGE",
+                          {{"code", code}, {"title", title}, {"msg", message}, {"detail", detail}},
+                          code);
+    } catch (const std::exception&) {
+        log_exception("error page render failed for %s", code);
+        return Response(escape_html(format("%s — %s", code, title)), code);
+    }
 }
 
 Response render_error(int code, const std::string& detail) {

@@ -46,10 +46,11 @@ bool password_fits(const std::string& user, const std::string& password) {
     return false;
 }
 
-// The token comes at once: pages that open side by side share it.
+// The token comes at once: pages that open side by side share it. Who signs in again in another tab goes on
+// with his session: a large file may have been on its way for hours in the first.
 void begin_session(const std::string& user, const json_object& record) {
-    end_session();
     Session& session = zarn::session();
+    if (session.text("user") != user) end_session();
     session.permanent = !session_timeout_enabled() && !request().form().get("remember").empty();
     session.set("user", json(user));
     session.set("role", json(text_of(member(record, "role"), "tenant")));

@@ -342,6 +342,8 @@ TEST_F(Tenants, AreSparedByPagesThatShowTheFormerOneOfTheirName) {
                   "/tenants/edit/acme",
                   {{"email", "former@b.example"}, {"quota_gb", "1"}, {"shown", edited}})),
               "Invalid request.");
+    EXPECT_EQ(admin.said(admin.post("/tenants/reset", {{"username", "acme"}, {"shown", edited}})),
+              "Invalid request.");
     EXPECT_EQ(record("acme"), next);
     EXPECT_TRUE(exists(at("acme")));
     EXPECT_EQ(erase_on(shown_on("/tenants")),
@@ -529,6 +531,18 @@ TEST_F(Tenants, MakeNothingNewDuringTheirDeletion) {
     remove_file(tool);
     EXPECT_FALSE(run({"getent", "passwd", "late"}).ok());
     EXPECT_FALSE(exists(at("acme")));
+}
+
+// Where the power goes between the two, his missing home would pass for a missing disk: nobody could
+// delete the rest.
+TEST_F(Tenants, LoseTheirHomeLast) {
+    add("acme");
+    make_folders(at("acme.vault"));
+    run({"sh", "-c", "cd \"$0\" && seq 20000 | xargs touch", at("acme.vault")});
+    auto deletion = std::async(std::launch::async, [&] { return erase("acme", "1"); });
+    while (exists(at("acme"))) ::usleep(100);
+    EXPECT_FALSE(exists(at("acme.vault")));
+    deletion.get();
 }
 
 TEST_F(Tenants, AreNotLockedOutByADeletionThatWasCutShort) {

@@ -86,9 +86,10 @@ for name in '${libraries.join(" ")}'.split()[::2]: print(name, version(name), en
     }
   });
   await t.test("one that runs while the host is upgraded delivers", async () => {
-    await start(acme, "long", "echo whole >long; sleep 3");
-    await until("it never began", () => sleeping(3));
+    await start(acme, "long", "sleep 3002; echo whole >long");
+    await until("it never began", () => sleeping(3002));
     inside("systemctl", "daemon-reload");  // as each package with a service does
+    inside("pkill", "-f", "^sleep 3002$");
     assert.equal((await result(acme)).status, "Success");
     assert.equal(inside("cat", "/storage/acme/long"), "whole\n");
   });

@@ -42,6 +42,9 @@ panelTest("a drive is added and detached", {}, async (panel) => {
   await page.click("text=Refresh");
   await page.waitForSelector("text=Storage re-scanned.");
   assert.equal(await row("Online").count(), 2);
+  inside("mount", "-o", "remount,ro", "/storage/datastore2");  // as its errors do it
+  await page.reload();
+  assert.match(await row("/storage/datastore2").innerText(), /Online · Read-only/);
 
   for (const number of [1, 2]) {
     answer("accept");

@@ -28,6 +28,15 @@ panelTest("a new list confirms itself through the browser that sent it", async (
   await page.waitForURL("**/settings");
   assert.equal(await page.inputValue("[name=allow]"), "192.0.2.7/32\n127.0.0.1/32");
 
+  // On a busy host the page has asked again before the first answer comes.
+  let asked = 0, answered;
+  const again = new Promise((done) => { answered = done; });
+  await page.route("**/settings/fw/confirm*", async (route) => {
+    const first = !asked++, response = await route.fetch();
+    if (first) await again;
+    await route.fulfill({ response });
+    answered();
+  });
   await page.fill("[name=allow]", "198.51.100.0/24\n2001:db8::/32");
   await apply.click();
   await page.waitForSelector("text=Firewall rules applied and confirmed.");

@@ -15,7 +15,7 @@ panelTest("time, address and disks", async (panel) => {
   mkdirSync("/etc/network", { recursive: true });
   writeFileSync("/etc/network/interfaces", "iface eth7 inet dhcp\n");
   const started = Date.now();
-  const page = await panel.open("/settings", { user: "admin" });
+  const page = await panel.open("/settings", { user: "admin", serviceWorkers: "block" });
   console.log(`the settings came after ${Date.now() - started} ms, signing in included`);
   await page.selectOption("#tzarea", "America");
   await page.selectOption("#tzcity", "America/Argentina/Buenos_Aires");
@@ -30,8 +30,13 @@ panelTest("time, address and disks", async (panel) => {
   await page.fill("#address", "192.0.2.20/24");
   await page.fill("#gateway", "192.0.2.1");
   await page.clock.install();
-  let early = true;
-  await page.route("**/net/confirm*", (route) => route.fulfill({ json: { ok: false, early } }));
+  let early = true, held;
+  await page.route("**/net/confirm*", async (route) => {
+    const wait = held;
+    held = null;  // for one of them
+    await wait;
+    await route.fulfill({ json: { ok: false, early } });
+  });
   const refused = page.waitForResponse("**/net/confirm*");
   await page.click("text=Apply network settings");
   await page.waitForSelector("text=Confirm the new network settings");
@@ -44,7 +49,14 @@ panelTest("time, address and disks", async (panel) => {
   await confirmed.waitForSelector("text=Network settings confirmed");
   await panel.picture(confirmed, "net-confirmed");
   early = false;  // as when another administrator's change has taken its place
-  await page.clock.runFor(2e3);
+  let answer;
+  held = new Promise((done) => { answer = done; });
+  const second = page.waitForResponse("**/net/confirm*");
+  await page.clock.runFor(4e3);
+  await (await second).finished();
+  await page.waitForTimeout(300);
+  assert.equal(await page.textContent("#state"), "Confirming automatically…", "the first answer may be that it stays");
+  answer();
   await page.waitForSelector("text=These settings have been changed since you opened the page.");
   await page.goto("/disks");
   await page.waitForSelector("text=this looks like a test instance");

@@ -187,8 +187,13 @@ TEST_F(Folders, LoseNothingToWhoeverDoesntWaitForAMove) {
     }
     meanwhile(there, "datastore1", [&] { remove("alice/old"); });
     EXPECT_EQ(files_in("datastore1"), 500u);
-    meanwhile(back, "alice/new", [&] { remove("alice/new"); });
+    meanwhile(back, "alice/new", [&] {
+        remove("alice/new");
+        add(admin, "laptop", "alice/new");
+    });
     EXPECT_EQ(files_in("alice/new"), 500u);
+    EXPECT_EQ(run({"find", at("alice/new"), "!", "-user", "laptop"}).out, "")
+        << "who lives there by now can't use it";
     run({"umount", at("datastore1")});
 }
 
@@ -196,6 +201,7 @@ TEST_F(Folders, LeaveNoHalfCopyAfterAPowerCut) {
     make_folders(at("datastore1"));
     ASSERT_TRUE(run({"mount", "-t", "tmpfs", "disk", at("datastore1")}).ok());
     make_folders(at("alice/many"));
+    make_folders(at("alice/late"));
     for (int i = 0; i < 20'000; i++)
         open_file(at("alice/many/") + std::to_string(i), O_CREAT | O_WRONLY);
     std::thread moving([&, client = admin]() mutable {
@@ -209,11 +215,14 @@ TEST_F(Folders, LeaveNoHalfCopyAfterAPowerCut) {
     while (left() == 0) ::usleep(1000);
     const testing::Reply deletion =
         admin.post("/folders/delete", {{"path", path_token("alice/many")}});
+    const testing::Reply arrival =
+        alice.post("/folders/move", {{"path", path_token("late")}, {"dest", path_token("many")}});
     panel.kill();
     moving.join();
     EXPECT_EQ(left(), 1u);
     panel.start();
     EXPECT_EQ(admin.said(deletion), storage::IS_GOING) << "the copy isn't whole yet";
+    EXPECT_EQ(alice.said(arrival), storage::IS_GOING) << "it would arrive in the old place";
     for (const double end = steady_now() + 30; left() && steady_now() < end;) ::usleep(10'000);
     EXPECT_EQ(left(), 0u);
     EXPECT_EQ(list_folder(at("alice/many")).size(), 20'000u);
@@ -273,6 +282,10 @@ TEST_F(Folders, AreFollowedAfterAPowerCut) {
             ::usleep(10'000);
         EXPECT_TRUE(is_handed_over());
         EXPECT_TRUE(owner(at(target) + "/1").starts_with("nas:"));
+        for (const double end = steady_now() + 20; exists(at(source)) && steady_now() < end;)
+            ::usleep(10'000);
+        EXPECT_FALSE(exists(at(source))) << "what is left of it looks like the whole";
+        EXPECT_EQ(list_folder(at(target)).size(), 20'000u);
         EXPECT_EQ(db([&](Db& d) {
                       return (*d.one("SELECT output FROM jobs WHERE id = ?", name))[0].text();
                   }),
@@ -318,11 +331,18 @@ TEST_F(Folders, SelectionsMoveWithoutReplacing) {
 TEST(FreeFolders, HoldNothingThatIsGoing) {
     const testing::TempFolder root;
     STORAGE_ROOT = root.path;
-    for (const char* name : {"a/b/c", "a/bc"}) make_folders(root / name);
-    const storage::FreeFolder moving(root / "a/b");
-    for (const auto& [name, block] : std::vector<std::pair<std::string, std::string>>{
-             {"a", "going"}, {"a/b", "going"}, {"a/b/c", "going"}, {"a/bc", ""}})
+    for (const char* name : {"a/b/c", "a/bc", "to/b", "to/c"}) make_folders(root / name);
+    const storage::FreeFolder moving(root / "a/b", root / "to/b");
+    for (const auto& [name, block] :
+         std::vector<std::pair<std::string, std::string>>{{"a", "going"},
+                                                          {"a/b", "going"},
+                                                          {"a/b/c", "going"},
+                                                          {"a/bc", ""},
+                                                          {"to", "going"},
+                                                          {"to/b", "going"},
+                                                          {"to/c", ""}})
         EXPECT_EQ(storage::FreeFolder(root / name).block, block) << name;
+    EXPECT_EQ(storage::FreeFolder(root / "to/c", root / "a/b/c").block, "going") << "it comes late";
 }
 
 // --- Choosing a destination ---

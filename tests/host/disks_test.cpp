@@ -190,6 +190,20 @@ TEST_F(Disks, AStorageOnItsOwnDiskComesBackWithItsDatastores) {
     sh("umount -R /storage; losetup -d " + again);
 }
 
+TEST_F(Disks, NoBackupGoesBelowTheMountPointOfTheStorage) {
+    make_folders("/storage/acme");  // as it was before it moved to a disk of its own
+    const auto is_open = [] {
+        return run({"setpriv", "--reuid=1234", "--clear-groups", "ls", "/storage/acme"}).ok();
+    };
+    replace_file(FSTAB, std::string(TABLE) + "UUID=0 /storage ext4 nofail 0 0\n");
+    guard_storage();
+    EXPECT_FALSE(is_open());
+    replace_file(FSTAB, TABLE);
+    guard_storage();
+    EXPECT_TRUE(is_open()) << "it is back on the system's disk";
+    sh("rmdir /storage/acme");
+}
+
 TEST(DisksPage, IsNothingForTenants) {
     testing::Panel panel({{"web_users", {{"alice", testing::Panel::user("alice", "tenant")}}}});
     testing::Client alice = panel.signed_in("alice");

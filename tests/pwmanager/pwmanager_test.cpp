@@ -292,8 +292,7 @@ TEST_F(PasswordManager, KeepsAnOldVaultForItsUser) {
     ASSERT_EQ(put(token_of("other"), "AAE=", 0).status, 200);
     Client admin = panel.signed_in("admin");
     admin.post("/tenants/delete", {{"username", "bob"}, {"purge", "0"}});
-    EXPECT_EQ(count("pw_creds"), 1);
-    EXPECT_EQ(count("pw_vaults"), 1);
+    for (const char* table : {"pw_creds", "pw_vaults", "pw_devices"}) EXPECT_EQ(count(table), 1);
 }
 
 // The password that is needed to make room may be among them.
@@ -439,6 +438,18 @@ TEST_F(PasswordManager, AsksForACodeWhereTheOwnerWantsIt) {
     second_factor("setup");
     EXPECT_EQ(second_factor("confirm", "000 00"), mismatch);
     EXPECT_TRUE(d.one("SELECT totp FROM pw_creds")->values[0].is_null());
+}
+
+// Each of them waits in the memory that everybody shares.
+TEST_F(PasswordManager, TakesFewUploadsAtOnce) {
+    create(alice, "alice");
+    const std::string token = token_of("alice");
+    std::vector<std::unique_ptr<testing::Connection>> browsers;
+    for (int i = 0; i < 8; i++) {
+        browsers.emplace_back(new testing::Connection(testing::connect_to(panel.port)));
+        begin(*browsers.back(), "PUT /api/pw/vault", token, PW_PUT_MAX);
+    }
+    EXPECT_EQ(error(put(token, "AAE=", 0)), "429 busy");
 }
 
 // While an upload or a password check lasts, the owner may take the access away.

@@ -205,6 +205,12 @@ TEST_F(Runs, FindTheirStateAgainWhateverAccountTheyGet) {
     EXPECT_FALSE(exists(job_state_dir("alice", job.id)));
 }
 
+TEST_F(Runs, GoOnWhateverTheyLeaveInTheirState) {
+    const Job job =
+        add("cd $STATE_DIR; for i in $(seq 500); do mkdir -p 1234567890 && cd -P 1234567890; done");
+    for (int i = 0; i < 2; i++) EXPECT_EQ(start(job).status, "ok");
+}
+
 TEST_F(Runs, EndAsTheirScriptsDo) {
     CONFIG.set("job_timeout_s", 5);
     struct Case {

@@ -68,6 +68,14 @@ TEST(FirewallCard, AppliesWhatIsValidAndKeepsWhatIsConfirmed) {
     EXPECT_TRUE(admin.said(admin.post("/settings", yesterday))
                     .starts_with("These settings have been changed since you opened the page."));
     EXPECT_TRUE(admin.get("/settings").has("filtered (allowlist active)"));
+    // The list's IPv6 addresses count where the host has IPv6, though nobody has switched it on here.
+    const auto idle = [&] {
+        return admin.get("/settings").has("they do nothing until you enable");
+    };
+    EXPECT_TRUE(idle());
+    run({"ip", "addr", "add", "2001:db8::5/128", "dev", "lo"});
+    EXPECT_FALSE(idle());
+    run({"ip", "addr", "del", "2001:db8::5/128", "dev", "lo"});
 
     run({"mount", "-t", "sysfs", "sysfs", "/sys"});  // with the interfaces of this network alone
     // IPv6 stays off while the list can't hold there.

@@ -119,6 +119,7 @@ TEST_F(Vaults, AreCreatedLockedUnlockedAndReset) {
     Client old_cookie = alice;  // may still be somewhere
     alice.post("/vault/lock");
     EXPECT_EQ(alice.get(blob).status, 403);
+    EXPECT_TRUE(alice.get(blob).has("Unlock it, and try again.")) << "its page may still be open";
     EXPECT_EQ(old_cookie.get(blob).status, 403);
     EXPECT_EQ(store("b.txt", "x").body, R"({"ok": false, "msg": "Locked"})");
     EXPECT_TRUE(listed(alice).empty());

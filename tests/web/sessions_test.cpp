@@ -111,16 +111,29 @@ TEST(Sessions, AnAnswerOnItsWayBringsNoneBack) {
 
 // Whoever copied the cookie before has nothing, also after a power cut, and nobody else is put out.
 TEST(Sessions, EndForGood) {
-    Panel panel;
+    Panel panel({{"web_users", {{"ann", Panel::user("ann", "tenant")}}}});
     Client browser = panel.signed_in("admin"), other = panel.signed_in("admin");
     Client left = browser, replaced = other;
     browser.get("/logout?_csrf=" + browser.csrf());
-    other.post("/login", {{"username", "admin"}, {"password", Panel::password_of("admin")}});
+    other.post("/login", {{"username", "ann"}, {"password", Panel::password_of("ann")}});
     panel.kill();
     panel.start();
     EXPECT_EQ(left.get("/settings").location(), "/login?next=/settings");
     EXPECT_EQ(replaced.get("/settings").location(), "/login?next=/settings");
-    EXPECT_EQ(other.get("/settings").status, 200);
+    EXPECT_EQ(other.get("/terms").status, 200);
+}
+
+// In one tab a large file has been on its way for hours, and more wait behind it.
+TEST(Sessions, GoOnWhenTheirUserSignsInAgain) {
+    const Panel panel;
+    Client browser = panel.signed_in("admin"), on_its_way = browser;
+    const Headers of_the_tab = {{"X-CSRF-Token", browser.csrf()}};
+    const Values names{{"username", "admin"}, {"password", Panel::password_of("admin")}};
+    EXPECT_EQ(browser.post("/login", names).status, 302);
+    for (Client* client : {&on_its_way, &browser})
+        EXPECT_EQ(client->send("POST", "/settings", "", of_the_tab).status, 302);
+    browser.get("/logout?_csrf=" + browser.csrf());
+    EXPECT_EQ(on_its_way.get("/settings").location(), "/login?next=/settings");
 }
 
 TEST(Sessions, EndWhereThatCantBeSaved) {

@@ -1,6 +1,8 @@
 // The real program, from its first start on.
 #include <gtest/gtest.h>
 
+#include "platform/files.h"
+#include "platform/process.h"
 #include "support/panel.h"
 
 namespace zarn::testing {
@@ -36,6 +38,25 @@ TEST(Start, RefusesAKeyThatAnybodyKnows) {
             EXPECT_NE(std::string(error.what()).find("secret_key"), std::string::npos)
                 << error.what();
         }
+    }
+}
+
+// Whatever it made there would pass for settings: a new installation would then make no administrator.
+TEST(Start, MakesNoSettingsWhereTheyAreLost) {
+    Panel panel;
+    panel.kill();
+    for (const char* left : {"", "app.db"}) {  // what a running panel makes when its files go
+        run({"find", panel.data, "-mindepth", "1", "-delete"});
+        if (*left) replace_file(join_path(panel.data, left), "");
+        try {
+            panel.start();
+            ADD_FAILURE() << "it started";
+        } catch (const std::exception& error) {
+            EXPECT_NE(std::string(error.what()).find("there are no settings in " + panel.data),
+                      std::string::npos)
+                << error.what();
+        }
+        EXPECT_EQ(run({"find", panel.data, "-type", "f", "-size", "+0"}).out, "");
     }
 }
 

@@ -11,17 +11,19 @@
     setTimeout(() => { if (!isLeaving()) location.assign("/settings"); }, wait);
   };
 
-  let seconds = {{ secs|tojson }}, done = false;
+  let seconds = {{ secs|tojson }}, done = false, open = 0;
   const confirm = async () => {
     if (done) return;
+    open++;
     try {
-      const reply = await fetch("/settings/fw/confirm?token=" + encodeURIComponent({{ token|tojson }}),
-                                { credentials: "same-origin", cache: "no-store" });
-      const { ok } = await reply.json();
-      if (done) return;
+      const { ok } = await fetch("/settings/fw/confirm?token=" + encodeURIComponent({{ token|tojson }}),
+                                 { credentials: "same-origin", cache: "no-store" })
+        .then((reply) => reply.json()).finally(() => open--);
+      // Only one of several answers says that the list stays, and it may come last.
+      if (done || (!ok && open)) return;
       done = true;
       if (ok) end("✓ " + {{ t("fw_saved")|tojson }}, "#2f9d5f", 1400);
-      else end({{ t("fw_changed")|tojson }}, "#b3261e", 4000);  // another list has taken its place
+      else end({{ t("fw_changed")|tojson }}, "#b3261e", 4000);  // another one has taken its place
     } catch {}  // locked out, or not yet connected again
   };
 
