@@ -340,11 +340,7 @@ void finish_moves() {
                 repoint_saved_paths({source, target});
                 settle(target);
                 // People would take the rest for the whole, and the whole for an attempt.
-                try {
-                    if (exists(source)) finish_move(source, target);
-                } catch (const OsError& error) {
-                    log_warning("what has moved is still in the old place, too: %s", error);
-                }
+                if (exists(source)) finish_move(source, target);
                 storage::count_again(source);
             }
             db([&](Db& d) {
