@@ -187,8 +187,13 @@ TEST_F(Folders, LoseNothingToWhoeverDoesntWaitForAMove) {
     }
     meanwhile(there, "datastore1", [&] { remove("alice/old"); });
     EXPECT_EQ(files_in("datastore1"), 500u);
-    meanwhile(back, "alice/new", [&] { remove("alice/new"); });
+    meanwhile(back, "alice/new", [&] {
+        remove("alice/new");
+        add(admin, "laptop", "alice/new");
+    });
     EXPECT_EQ(files_in("alice/new"), 500u);
+    EXPECT_EQ(run({"find", at("alice/new"), "!", "-user", "laptop"}).out, "")
+        << "who lives there by now can't use it";
     run({"umount", at("datastore1")});
 }
 

@@ -352,17 +352,15 @@ TEST_F(OtherDisk, SavesWhatAFailingOneStillGives) {
 TEST_F(OtherDisk, GetsTheRestOfAMoveThatWasCutShort) {
     for (const std::string& disk : {here, there}) {
         make_folders(disk + "/backup/day");
-        for (const char* name : {"/backup/same", "/backup/day/same", "/backup/changed"}) {
+        for (const char* name : {"/backup/same", "/backup/day/same", "/backup/changed"})
             replace_file(disk + name, "x");
-            const timespec times[] = {{}, {1'000'000'000, 5}};
-            ASSERT_EQ(::utimensat(AT_FDCWD, (disk + name).c_str(), times, 0), 0);
-        }
+        ASSERT_EQ(::symlink("same", (disk + "/backup/link").c_str()), 0);
     }
     replace_file(here + "/backup/changed", "y");
     replace_file(here + "/backup/new", "x");
     finish_move(here + "/backup", there + "/backup");
     EXPECT_EQ(names(here + "/backup"), (std::set<std::string>{"changed", "new"}));
-    EXPECT_EQ(names(there + "/backup"), (std::set<std::string>{"changed", "day", "same"}));
+    EXPECT_EQ(names(there + "/backup"), (std::set<std::string>{"changed", "day", "link", "same"}));
 }
 
 // Backup programs remove old sets while somebody moves the whole to another disk.
