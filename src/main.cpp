@@ -67,7 +67,6 @@ const std::vector<BootStep>& boot_steps() {
         {"network hardening", host::apply_net_hardening, true},
         {"unconfirmed network change", host::net_restore_on_boot, true},
         {"time servers", host::apply_ntp_servers_at_boot, true},
-        {"disk watch", storage::start_disk_watch},
         {"datastores", host::reconcile_datastores_boot, true},
         {"storage guard", host::start_storage_guard},
         {"tenants older settings don't know", admin::bring_back_tenants, true},
@@ -103,6 +102,8 @@ void refuse_second_panel() {
 
 void initialise() {
     read_environment();
+    storage::start_disk_watch();
+    make_upload_folder();
     require_settings();
     init_db();
     refuse_second_panel();
