@@ -196,6 +196,7 @@ Reservation room_for(const std::string& user) {
         const uint64_t quota = user_quota_bytes(user);
         if (quota == 0) return {};
         Usage used = usage_of_user(user, age);
+        if (age == Age::at_hand && !used.known) return -1;  // nobody knows: ask again
         // Nobody is refused for a file that was counted twice.
         if (used.unsure && age == Age::now) used = usage_of_user(user, age);
         return int64_t(quota) - int64_t(used.bytes + used.unsure);

@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <future>
+#include <optional>
 #include <thread>
 
 #include "accounts/ftp_service.h"
@@ -27,6 +28,7 @@
 #include "storage/vault_names.h"
 #include "support/mail_server.h"
 #include "support/panel.h"
+#include "support/trouble.h"
 
 namespace zarn::accounts {
 namespace {
@@ -359,6 +361,39 @@ TEST_F(Accounts, AToolThatHangsKeepsNobodyFromHisPages) {
     remove_file(tool);
     storage::sweep_quotas();  // waits for the one who is at it, and does the rest
     EXPECT_TRUE(is_locked("b1") && is_locked("b2"));
+}
+
+// After a restart it takes many minutes to count them.
+TEST_F(Accounts, MillionsOfFilesKeepNobodyWaiting) {
+    CONFIG.update([](json_object& all) {
+        all["web_users"].get_object()["dora"] = {
+            {"role", "tenant"}, {"quota_gb", 1000.0 / double(GB)}, {"ftp_suspended", true}};
+    });
+    make_folders(at("dora/many"));
+    std::future<std::string> home;
+    std::future<bool> upload;
+    std::optional<zarn::testing::DeadServer> counting(at("dora/many"));
+    home = std::async(std::launch::async, [] {
+        const auto status = storage::apply_quota_enforcement("dora", storage::Age::at_hand);
+        return format("%d %s %s %s", status->suspended, status->used_h,
+                      text_of(storage::storage_usage(at("dora"), "dora")["used"]),
+                      text_of(member(storage::list_folders({}, STORAGE_ROOT)[0], "size")));
+    });
+    ASSERT_EQ(home.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+    EXPECT_EQ(home.get(), "1 — — —");
+    counting.reset();
+    while (storage::tenant_quota_status("dora").suspended) usleep(10'000);  // it goes on behind
+    storage::with_quota_lock([] {});
+
+    file("dora/a", 300);
+    EXPECT_EQ(storage::user_storage_bytes("dora"), 300u);
+    storage::count_again(at("dora"));
+    counting.emplace(at("dora/many"));
+    upload = std::async(std::launch::async, [] { return storage::room_for("dora").reserve(700); });
+    ASSERT_EQ(upload.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    EXPECT_TRUE(upload.get());
+    counting.reset();
+    EXPECT_EQ(storage::user_storage_bytes("dora"), 300u);
 }
 
 TEST_F(Accounts, ADiskThatIsAwayEndsNoSuspension) {
