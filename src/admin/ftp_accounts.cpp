@@ -118,7 +118,14 @@ std::string create_account(storage::AccountChanges& changes, const std::string& 
 // A page means the account that it shows, and not the next one of its name.
 bool is_on_page(const storage::FtpAccount& account) {
     const std::string shown = sent("shown");
-    return shown.empty() || shown == std::to_string(account.uid);
+    return shown.empty() || shown.substr(0, shown.find(' ')) == std::to_string(account.uid);
+}
+
+// Whoever deletes an account with its data saw its folder beside it.
+bool has_moved_since(const storage::FtpAccount& account) {
+    const std::string shown = request().form().get("shown");
+    const size_t home = shown.find(' ');
+    return home != shown.npos && shown.substr(home + 1) != disp(account.home);
 }
 
 // The account that a request names, if the signed-in user may touch it: 404 or 403 otherwise.
@@ -275,6 +282,9 @@ Response del_user() {
     if (!account || !is_on_page(*account) ||
         !(account->has_unix_user ? owners.account_in_jail(name) : accounts::is_admin()))
         fail(403);
+    if (purge && has_moved_since(*account))
+        return back_home("Account '" + name +
+                         "' lives in another folder by now. Nothing was deleted.");
     try {
         changes->remove({name});
     } catch (const storage::AccountError& error) {

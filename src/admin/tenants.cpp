@@ -303,7 +303,7 @@ Response ftp_enable() {
 
 Response tenant_reset() {
     const std::string name = sent("username"), email = text_of(accounts::user_value(name, "email"));
-    if (!accounts::is_tenant(name)) return to_list("Invalid request.");
+    if (!is_on_page(name)) return to_list("Invalid request.");
     if (!accounts::mail_configured())
         return to_list(
             "Mail isn't configured, so the new password can't be delivered. Set up the mail "
@@ -324,7 +324,7 @@ Response tenant_reset() {
 
 Response tenant_sendlink() {
     const std::string name = sent("username"), email = text_of(accounts::user_value(name, "email"));
-    if (!accounts::is_tenant(name)) return to_list("Unknown user.");
+    if (!is_on_page(name)) return to_list("Unknown user.");
     if (email.empty()) return to_list("'" + name + "' has no email on file.");
     if (!accounts::mail_configured())
         return to_list("Mail isn't configured — set it up in Settings first.");

@@ -1,7 +1,9 @@
 #include "files/folder_pages.h"
 
+#include <deque>
 #include <functional>
 #include <map>
+#include <memory>
 
 #include "accounts/users.h"
 #include "accounts/validate.h"
@@ -78,7 +80,8 @@ std::string rest_note(bool left) {
 
 // What has moved belongs to the account that lives there. Where none does, things keep their owner,
 // unless he is an account, which has nothing outside its home.
-void settle(const Owners& owners, const std::string& path) {
+void settle(const std::string& path) {
+    const Owners owners;  // a move takes hours, and somebody may live there since
     if (!owners.owning_account(path).empty()) return storage::hand_over(owners, path);
     std::set<uid_t> accounts;
     for (const auto& account : owners.accounts())
@@ -128,7 +131,6 @@ bool has_moved(const std::string& source, const std::string& target) {
 
 struct Selection {
     const std::string destination;
-    const Owners owners = {};
     int moved = 0, failed = 0;
     bool left = false;  // something in the old place
     int jobs = 0;       // that followed
@@ -167,17 +169,17 @@ struct Selection {
         const storage::ClosedFolder going(path);  // who asks again would get a second copy
         const std::string name = move_into(path, Folder(destination));
         storage::count_moved(path, join_path(destination, name));
-        settle(owners, join_path(destination, name));
+        settle(join_path(destination, name));
         return true;
     }
     bool take_folder(const std::string& path, const std::string& target) {
         const storage::FreeFolder free(path, target);
         if (!free.block.empty() || is_within(destination, path) ||
-            !storage::signed_in_around(owners, path, target).empty() || !move_to(path, target))
+            !storage::signed_in_around(Owners(), path, target).empty() || !move_to(path, target))
             return false;
         storage::end_stray_sessions();
         storage::count_moved(path, target);
-        settle(owners, target);
+        settle(target);
         jobs += repoint_saved_paths({path, target});
         return true;
     }
@@ -290,7 +292,7 @@ Response move_folder() {
     }
     storage::end_stray_sessions();
     storage::count_moved(path, target);
-    settle(owners, target);
+    settle(target);
     const int jobs = repoint_saved_paths({path, target});
     log_info("folder move user=%s %r -> %r jobs_repointed=%d", session().text("user"), path, target,
              jobs);
@@ -324,7 +326,11 @@ Response move_files() {
 void finish_moves() {
     const auto notes = db([](Db& d) { return d.all("SELECT * FROM folder_moves ORDER BY id"); });
     if (notes.empty()) return;
-    start_thread("folder-moves", [notes] {
+    // People may be back sooner.
+    const auto closed = std::make_shared<std::deque<storage::ClosedFolder>>();
+    for (const Row& note : notes)
+        for (const char* place : {"source", "target"}) closed->emplace_back(note[place].text());
+    start_thread("folder-moves", [notes, closed] {
         for (const Row& note : notes) {
             const std::string source = note["source"].text(), target = note["target"].text();
             if (storage::is_away(source) || storage::is_away(target)) continue;  // the next time
@@ -332,7 +338,10 @@ void finish_moves() {
                 log_warning("%s had just moved to %s: what was cut short follows", disp(source),
                             disp(target));
                 repoint_saved_paths({source, target});
-                settle(Owners(), target);
+                settle(target);
+                // People would take the rest for the whole, and the whole for an attempt.
+                if (exists(source)) finish_move(source, target);
+                storage::count_again(source);
             }
             db([&](Db& d) {
                 d.run("DELETE FROM folder_moves WHERE id = ?", note["id"].integer());

@@ -30,6 +30,14 @@ bool connects(int family, const sockaddr* address, socklen_t size) {
     return !(answer.revents & POLLERR);  // only a free port refuses: a busy program may stay silent
 }
 
+// Also false where the host doesn't know this family.
+bool is_taken(const sockaddr* address, socklen_t size) {
+    const Fd probe(socket(address->sa_family, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    const int on = 1;
+    setsockopt(probe.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    return bind(probe.get(), address, size) != 0 && errno == EADDRINUSE;
+}
+
 // Also false when nobody can tell.
 bool nobody_is_connected() {
     const std::string ports =
@@ -74,14 +82,14 @@ bool port_in_use(int port, bool over_ipv6) {
 }
 
 bool port_is_free(int port) {
-    const Fd probe(socket(AF_INET6, SOCK_STREAM | SOCK_CLOEXEC, 0));  // for IPv4, too
-    const int on = 1;
-    setsockopt(probe.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-    sockaddr_in6 everywhere{};
-    everywhere.sin6_family = AF_INET6;
-    everywhere.sin6_port = htons(uint16_t(port));
-    return bind(probe.get(), reinterpret_cast<sockaddr*>(&everywhere), sizeof everywhere) == 0 ||
-           errno != EADDRINUSE;
+    sockaddr_in everywhere{};
+    everywhere.sin_family = AF_INET;
+    everywhere.sin_port = htons(uint16_t(port));
+    sockaddr_in6 everywhere6{};
+    everywhere6.sin6_family = AF_INET6;
+    everywhere6.sin6_port = htons(uint16_t(port));
+    return !is_taken(reinterpret_cast<sockaddr*>(&everywhere), sizeof everywhere) &&
+           !is_taken(reinterpret_cast<sockaddr*>(&everywhere6), sizeof everywhere6);
 }
 
 // A restart cuts everybody's uploads and downloads, so a reload gets the time that a busy host

@@ -19,6 +19,8 @@ namespace {
 
 constexpr Setting PORT = "public_dl_port";
 constexpr const char* PUBLIC_DL_CONF = "/etc/apache2/sites-enabled/zarn-public-dl.conf";
+// Stands while Apache may not have seen the site as it is. With the host it starts anew and sees it.
+constexpr const char* UNSEEN = "/run/zarnstorage-public-port";
 
 // What the panel's own site does for uploads, downloads and the log, this one does too: see
 // deploy/apache/zarnstorage.conf.
@@ -66,6 +68,7 @@ std::optional<std::string> current_site() {
 constexpr std::chrono::seconds PATIENCE(30);  // with one command
 
 void put_site(const std::optional<std::string>& text) {
+    replace_file(UNSEEN, "");
     if (text)
         replace_file(PUBLIC_DL_CONF, *text);
     else
@@ -92,9 +95,10 @@ void change_site(const std::optional<std::string>& wanted) {
     else if (!apache_bind(port, wanted.has_value()))
         failure =
             format("Apache did not %s listening on port %d.", wanted ? "start" : "stop", port);
-    if (failure.empty()) return;
+    if (failure.empty()) return void(remove_file(UNSEEN));
     put_site(former);
     apache("reload-or-restart");  // it may have ended
+    remove_file(UNSEEN);
     throw ValueError(failure);
 }
 
@@ -169,11 +173,11 @@ void close_public_dl() {
 void ensure_public_dl_boot() {
     try {
         const auto wanted = public_dl_enabled() ? std::optional(site_text()) : std::nullopt;
-        if (apache_control().empty() || wanted == current_site()) return;
-        if (wanted)
-            change_site(wanted);
-        else if (remove_file(PUBLIC_DL_CONF))
-            apache("reload-or-restart");
+        if (apache_control().empty() || (wanted == current_site() && !exists(UNSEEN))) return;
+        if (wanted) return change_site(wanted);
+        put_site({});
+        apache("reload-or-restart");
+        remove_file(UNSEEN);
     } catch (const std::runtime_error& error) {
         log_warning("public-dl boot ensure failed: %s", error);
     }

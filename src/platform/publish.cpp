@@ -488,6 +488,40 @@ bool move_to(const std::string& real_path, const std::string& target) {
     return true;
 }
 
+void finish_move(const std::string& real_path, const std::string& target) {
+    const Folder from(real_path), to(target);
+    // Some drives say that they have written what a power cut still takes: so all is read again.
+    const auto reads_alike = [](const Fd& one, const Fd& other, off_t size) {
+        const size_t most = size_t(std::min<off_t>(size + 1, 1 << 20));
+        for (std::string part = "x"; !part.empty();) {
+            part = read_some(one.get(), most);
+            if (read_some(other.get(), most) != part) return false;
+        }
+        return true;
+    };
+    const auto link_at = [](const std::string& path) {
+        char link[PATH_MAX] = {};
+        return ::readlink(path.c_str(), link, sizeof link - 1) > 0 ? std::string(link) : "";
+    };
+    walk_tree(from, true, [&](const WalkEntry& entry) {
+        const std::string name(entry.name), path(entry.path);
+        constexpr int HOW = O_RDONLY | O_NOFOLLOW | O_NONBLOCK;
+        try {
+            const auto copy = to.status(path);
+            if (!copy || IFTODT(copy->st_mode) != entry.type) return true;
+            const std::string link = link_at(join_path(entry.folder.path(), name));
+            if (entry.type == DT_REG ? reads_alike(entry.folder.open(name, HOW), to.open(path, HOW),
+                                                   entry.status->st_size)
+                                     : !link.empty() && link == link_at(join_path(to.path(), path)))
+                entry.folder.remove(name);
+        } catch (const OsError& error) {
+            log_warning("%s stays in the old place: %s", valid_utf8(path), error);
+        }
+        return true;
+    });
+    remove_tree(real_path, [](const struct stat&) { return false; });  // the empty folders
+}
+
 void remove_cut_copies() {
     const auto notes = std::make_shared<const Folder>(spool_folder());
     std::vector<std::string> left;

@@ -351,6 +351,7 @@ void finish_homes() {
     start_thread("ftp-homes", [] {
         const AccountChanges changes;
         const Owners owners;
+        if (!owners.accounts().empty()) accounts::ensure_nologin_shell();
         for (const FtpAccount& account : owners.accounts()) {
             if (account.has_unix_user) keep_number(account.uid);
             if (!account.has_unix_user || !is_unfinished(owners, account.real_home)) continue;

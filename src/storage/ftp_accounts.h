@@ -49,8 +49,8 @@ class AccountChanges {
 // where else backups go: to a storage in another place, and to homes that were there before the panel.
 void open_homes_to_ftp();
 
-// Boot step. A power cut can leave an account without the folder where it was to live: its backups
-// would fail.
+// Boot step. A power cut can leave an account without the folder where it was to live, and a host that was
+// restored may not know its shell: its backups would fail.
 void finish_homes();
 
 // While one exists, nothing may come into that folder, such as the home of an account: it is being

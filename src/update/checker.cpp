@@ -22,7 +22,9 @@ constexpr size_t NOTES_KEPT = 2000;
 
 void record_failure(double time) {
     CONFIG.update([&](json_object& all) {
-        all["update_checked_at"] = time;
+        // Where none has ever gone well, the first one tells for how long they fail.
+        if (truthy(member(all, "update_ok_at")) || !truthy(member(all, "update_checked_at")))
+            all["update_checked_at"] = time;
         all["update_fail_count"] = int_of(member(all, "update_fail_count")) + 1;
     });
     save_config();

@@ -289,12 +289,17 @@ TEST_F(Admin, OnlyTheOwnAccountsCanBeTouched) {
     EXPECT_TRUE(alice.get("/users/edit?username=laptop").has("Keep current folder: laptop"));
 }
 
+// What the button that deletes an account sends with its name.
+std::string shown_on(const std::string& page, const std::string& account) {
+    const std::string mark = format("data-delete=\"%s\" data-shown=\"", account);
+    const size_t at = std::min(page.find(mark), page.size() - mark.size()) + mark.size();
+    return page.substr(at, page.find('"', at) - at);
+}
+
 // An old page of the administrator's lists the account of somebody else.
 TEST_F(Admin, AnOldPageSparesTheNextAccountOfAName) {
     add(alice, "nas");
-    const std::string page = admin.get("/").body, mark = "data-delete=\"nas\" data-shown=\"";
-    const size_t at_mark = std::min(page.find(mark), page.size() - mark.size()) + mark.size();
-    const std::string shown = page.substr(at_mark, page.find('"', at_mark) - at_mark);
+    const std::string shown = shown_on(admin.get("/").body, "nas");
     alice.post("/users/delete", {{"username", "nas"}, {"purge", "1"}});
     Client bob = panel.signed_in("bob");
     add(bob, "nas");
@@ -310,6 +315,23 @@ TEST_F(Admin, AnOldPageSparesTheNextAccountOfAName) {
             << path;
     EXPECT_EQ(run({"getent", "shadow", "nas"}).out, next);
     EXPECT_TRUE(exists(at("bob/nas")));
+}
+
+// Whoever deletes an account with its data means the folder that he sees beside it.
+TEST_F(Admin, AnOldPageDeletesNoFolderThatTheAccountGotSince) {
+    add(alice, "nas");
+    make_folders(at("alice/photos"));
+    replace_file(at("alice/photos/only"), "x");
+    const std::string shown = shown_on(alice.get("/").body, "nas");
+    alice.post("/users/edit?username=nas", {{"folder_select", "photos"}});
+    const auto erase = [&](const std::string& shown) {
+        return alice.said(
+            alice.post("/users/delete", {{"username", "nas"}, {"purge", "1"}, {"shown", shown}}));
+    };
+    EXPECT_EQ(erase(shown), "Account 'nas' lives in another folder by now. Nothing was deleted.");
+    EXPECT_TRUE(exists(at("alice/photos/only")));
+    EXPECT_EQ(erase(shown_on(alice.get("/").body, "nas")),
+              "Account 'nas' deleted. Its folder and all data were permanently removed.");
 }
 
 TEST_F(Admin, EditingMovesTheHomeAndNotTheFiles) {

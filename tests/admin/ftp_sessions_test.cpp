@@ -86,6 +86,15 @@ TEST_F(Sessions, EndWhereTheirFolderHasLeftTheHome) {
     EXPECT_TRUE(other.say("PWD").starts_with("257"));
 }
 
+// A host that was restored may lack it, or have lost it with the power right after the first account.
+TEST_F(Sessions, BeginOnceTheHostKnowsTheirShellAgain) {
+    replace_file("/etc/shells", "/bin/sh\n");
+    panel.kill();
+    panel.start();
+    for (int i = 0; i < 100 && read_file("/etc/shells") == "/bin/sh\n"; i++) ::usleep(50'000);
+    EXPECT_TRUE(FtpService::session("laptop", PASSWORD, "ls").ok());
+}
+
 TEST_F(Sessions, LeaveRoomForOtherAddresses) {
     std::vector<std::unique_ptr<FtpSession>> all;
     std::string said;

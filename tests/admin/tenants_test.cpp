@@ -342,6 +342,8 @@ TEST_F(Tenants, AreSparedByPagesThatShowTheFormerOneOfTheirName) {
                   "/tenants/edit/acme",
                   {{"email", "former@b.example"}, {"quota_gb", "1"}, {"shown", edited}})),
               "Invalid request.");
+    EXPECT_EQ(admin.said(admin.post("/tenants/reset", {{"username", "acme"}, {"shown", edited}})),
+              "Invalid request.");
     EXPECT_EQ(record("acme"), next);
     EXPECT_TRUE(exists(at("acme")));
     EXPECT_EQ(erase_on(shown_on("/tenants")),

@@ -73,8 +73,18 @@ panelTest("files are looked at, selected and deleted under any name", settings, 
   await row("a picture.svg").locator("a").first().click();
   await page.waitForFunction(() => document.querySelector("#viewer img").naturalWidth > 0);
   await panel.picture(page, "files-viewer");
-  await page.keyboard.press("Escape");
+  await page.goBack();  // as people close it on a phone
   assert.equal(await page.locator("#viewer img").count(), 0);
+  await row("film.mp4").locator("a").first().click();
+  await page.keyboard.press("Escape");
+  await row("a picture.svg").locator("a").first().click();
+  await page.waitForTimeout(200);
+  assert.equal(await page.locator("#viewer img").count(), 1);
+  await page.click("#viewer [data-close]");
+  await page.waitForTimeout(200);
+  await page.goBack();
+  assert.notEqual(new URL(page.url()).pathname, "/browse/");
+  await page.goto("/browse/");
 
   await page.fill("[name=q]", "INNER");
   await page.press("[name=q]", "Enter");

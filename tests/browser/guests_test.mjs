@@ -104,6 +104,25 @@ panelTest("uploads wait for a server that is away, and say so when it stays away
   panel.complaints.length = 0;  // the browser names the refused requests
 });
 
+panelTest("a lost connection costs one file, and the others wait until it is back", settings, async (panel) => {
+  const owner = await panel.open("/browse/", { user: "alice" });
+  const guest = await panel.open(await makeLink(owner, { dir: "" }));
+  for (const [page, input] of [[owner, "#filepick"], [guest, "#zone input"]]) {
+    await page.route(/\/(upload\?|up\/)/, async (route) => {
+      await page.context().setOffline(true);
+      await route.abort();
+    }, { times: 1 });
+    await page.setInputFiles(input, ["a", "b", "c"].map((name) => file(`${name}${input}.txt`)));
+    await page.locator(".up.bad", { hasText: "a#" }).waitFor();
+    await page.waitForTimeout(500);
+    assert.equal(await page.locator(".up.bad").count(), 1);
+    await page.context().setOffline(false);
+    await page.locator(".up.done").nth(1).waitFor();
+  }
+  assert.equal(readdirSync(join(panel.storage, "alice")).length, 4);
+  panel.complaints.length = 0;  // the browser names the lost requests
+});
+
 panelTest("links are copied, protected, revoked and deleted", settings, async (panel) => {
   for (const folder of ["Scans", "Projects/Harbour extension/Drawings and plans of the contractor, second round"])
     mkdirSync(join(panel.storage, "alice", folder), { recursive: true });

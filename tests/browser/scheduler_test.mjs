@@ -15,6 +15,10 @@ panelTest("from a pasted script to its files", { scheduler_enabled: true, web_us
   await page.check("[value=weekly]");
   await page.selectOption("[name=sched_dow]", "4");
   await panel.picture(page, "scheduler-edit");
+  await page.click("text=Back to scheduler");  // by mistake
+  await page.waitForURL("**/scheduler");
+  await page.goBack();
+  assert.match(await page.inputValue("[name=script_text]"), /echo working/);
   await page.click("text=Save job");
   await page.waitForSelector("text=Every Friday at 02:00");
   const stored = async () => {
@@ -33,6 +37,24 @@ panelTest("from a pasted script to its files", { scheduler_enabled: true, web_us
   await page.waitForSelector("text=Every day at 02:00");
   await page.click(".tools >> text=Edit");
   assert.equal(await stored(), script);
+
+  // An old page overwrites nothing, not even when the back button brings it back.
+  await page.fill("[name=script_text]", "echo old");
+  await page.click("text=Back to scheduler");
+  const tab = await page.context().newPage();
+  await tab.goto("/scheduler");
+  await tab.click(".tools >> text=Edit");
+  await tab.check("[name=notify_fail]");
+  await tab.click("text=Save job");
+  await tab.waitForURL("**/scheduler");
+  await page.goBack();
+  assert.equal(await stored(), "echo old");
+  await page.click("text=Save job");
+  await page.locator(".flash.err").waitFor();  // it has changed meanwhile
+  await stored();
+  await page.fill("[name=script_text]", script);
+  await page.click("text=Save job");
+  await page.waitForURL("**/scheduler");
 
   await page.goto("/scheduler");
   // An hour on the page takes seconds, and a backup may run for as long.

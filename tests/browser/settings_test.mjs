@@ -29,6 +29,14 @@ panelTest("the page begins with a list that leads to every card", { web_users: {
     assert.equal(await form.locator(`[name=${tick}]`).isChecked(), false, `${name} looks as if it were on`);
   }
 
+  // A test mail takes what is saved: what was typed would be lost, and seem to have been tried.
+  const test = page.locator("form:has([value=smtptest]) button");
+  await page.fill("#smtphost", "mail.backup.example");
+  assert.ok(await test.isDisabled());
+  await page.click("text=Save mail settings");
+  await page.locator(".flash.ok", { hasText: "Mail settings saved." }).waitFor();
+  assert.ok(await test.isEnabled());
+
   await page.click("#account a:has-text('Română')");
   await panel.picture(page, "settings-ro");
 

@@ -187,8 +187,13 @@ TEST_F(Folders, LoseNothingToWhoeverDoesntWaitForAMove) {
     }
     meanwhile(there, "datastore1", [&] { remove("alice/old"); });
     EXPECT_EQ(files_in("datastore1"), 500u);
-    meanwhile(back, "alice/new", [&] { remove("alice/new"); });
+    meanwhile(back, "alice/new", [&] {
+        remove("alice/new");
+        add(admin, "laptop", "alice/new");
+    });
     EXPECT_EQ(files_in("alice/new"), 500u);
+    EXPECT_EQ(run({"find", at("alice/new"), "!", "-user", "laptop"}).out, "")
+        << "who lives there by now can't use it";
     run({"umount", at("datastore1")});
 }
 
@@ -277,6 +282,10 @@ TEST_F(Folders, AreFollowedAfterAPowerCut) {
             ::usleep(10'000);
         EXPECT_TRUE(is_handed_over());
         EXPECT_TRUE(owner(at(target) + "/1").starts_with("nas:"));
+        for (const double end = steady_now() + 20; exists(at(source)) && steady_now() < end;)
+            ::usleep(10'000);
+        EXPECT_FALSE(exists(at(source))) << "what is left of it looks like the whole";
+        EXPECT_EQ(list_folder(at(target)).size(), 20'000u);
         EXPECT_EQ(db([&](Db& d) {
                       return (*d.one("SELECT output FROM jobs WHERE id = ?", name))[0].text();
                   }),

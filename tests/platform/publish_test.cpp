@@ -349,6 +349,20 @@ TEST_F(OtherDisk, SavesWhatAFailingOneStillGives) {
     EXPECT_EQ(read_file(here + "/backup/day/a"), "x");
 }
 
+TEST_F(OtherDisk, GetsTheRestOfAMoveThatWasCutShort) {
+    for (const std::string& disk : {here, there}) {
+        make_folders(disk + "/backup/day");
+        for (const char* name : {"/backup/same", "/backup/day/same", "/backup/changed"})
+            replace_file(disk + name, "x");
+        ASSERT_EQ(::symlink("same", (disk + "/backup/link").c_str()), 0);
+    }
+    replace_file(here + "/backup/changed", "y");
+    replace_file(here + "/backup/new", "x");
+    finish_move(here + "/backup", there + "/backup");
+    EXPECT_EQ(names(here + "/backup"), (std::set<std::string>{"changed", "new"}));
+    EXPECT_EQ(names(there + "/backup"), (std::set<std::string>{"changed", "day", "link", "same"}));
+}
+
 // Backup programs remove old sets while somebody moves the whole to another disk.
 TEST_F(OtherDisk, WhatGoesMeanwhileDoesntStopAMove) {
     for (int i = 0; i < 300; i++) make_folders(format("%s/sets/%d/in", here, i));

@@ -241,8 +241,9 @@ TEST_F(JobPages, AnEditedJobDoesWhatItsFormSays) {
 }
 
 // The value of a hidden field behind that text.
-std::string hidden(const Reply& page, const std::string& behind, const std::string& name) {
-    const std::string field = format("name=\"%s\" value=\"", name);
+std::string hidden(const Reply& page, const std::string& behind, const std::string& name,
+                   const char* attribute = "value") {
+    const std::string field = format("name=\"%s\" %s=\"", name, attribute);
     const size_t at = page.body.find(field, page.body.find(behind));
     if (at == std::string::npos) return "";
     const size_t begin = at + field.size();
@@ -253,10 +254,11 @@ TEST_F(JobPages, OfYesterdayUndoNothing) {
     acme.post("/scheduler/save", form());
     const std::string id = job_of(acme), edit = "/scheduler/edit/" + id;
     const auto save = [&](const char* script, const Reply& page) {
-        return acme.post("/scheduler/save",
-                         form({{"id", id},
-                               {"script_text", script},
-                               {"edition", hidden(page, "/scheduler/save", "edition")}}));
+        return acme.post(
+            "/scheduler/save",
+            form({{"id", id},
+                  {"script_text", script},
+                  {"edition", hidden(page, "/scheduler/save", "edition", "data-now")}}));
     };
     const Reply old_form = acme.get(edit), old_list = acme.get("/scheduler");
     EXPECT_EQ(acme.said(save("echo today", old_form)), "Job saved.");

@@ -68,6 +68,14 @@ TEST(FirewallCard, AppliesWhatIsValidAndKeepsWhatIsConfirmed) {
     EXPECT_TRUE(admin.said(admin.post("/settings", yesterday))
                     .starts_with("These settings have been changed since you opened the page."));
     EXPECT_TRUE(admin.get("/settings").has("filtered (allowlist active)"));
+    // The list's IPv6 addresses count where the host has IPv6, though nobody has switched it on here.
+    const auto idle = [&] {
+        return admin.get("/settings").has("they do nothing until you enable");
+    };
+    EXPECT_TRUE(idle());
+    run({"ip", "addr", "add", "2001:db8::5/128", "dev", "lo"});
+    EXPECT_FALSE(idle());
+    run({"ip", "addr", "del", "2001:db8::5/128", "dev", "lo"});
 
     run({"mount", "-t", "sysfs", "sysfs", "/sys"});  // with the interfaces of this network alone
     // IPv6 stays off while the list can't hold there.
@@ -155,17 +163,18 @@ TEST(PublicPortCard, RefusesPortsOfTheBoxAndGoesBackWhenApacheDoesntFollow) {
 
     // Apache as far as it matters here: it listens where its site says.
     panel.answer("apache2ctl", "exit 0");
-    panel.answer(
-        "systemctl",
-        "cd /run; [ ! -e apache ] || kill $(cat apache); rm -f apache\n"
-        "port=$(sed -n 's/^Listen //p' " +
-            site +
-            " 2>/dev/null)\n"
-            "[ -z \"$port\" ] || [ \"$port\" = 8602 ] || { python3 -m http.server --bind "
-            "127.0.0.1 $port "
-            ">/dev/null 2>&1 & echo $! >apache\n"
-            "until grep -q \"$(printf :%04X $port) 0*:0000 0A\" /proc/net/tcp; do sleep 0.1; "
-            "done; }");
+    panel.answer("systemctl", R"(cd /run
+listens() { grep -q "$(printf :%04X $1) 0*:0000 0A" /proc/net/tcp; }
+if [ -e apache ]; then
+    kill $(cat apache); rm apache
+    while listens $(cat apache-port); do sleep 0.1; done
+fi
+port=$(sed -n 's/^Listen //p' /etc/apache2/sites-enabled/zarn-public-dl.conf 2>/dev/null)
+if [ -n "$port" ] && [ "$port" != 8602 ]; then
+    python3 -m http.server --bind 127.0.0.1 $port >/dev/null 2>&1 &
+    echo $! >apache; echo $port >apache-port
+    until listens $port; do sleep 0.1; done
+fi)");
     {
         const BusyPort usual(INADDR_LOOPBACK, 8444);
         EXPECT_TRUE(admin.follow(admin.post("/settings", links))
@@ -197,13 +206,20 @@ TEST(PublicPortCard, RefusesPortsOfTheBoxAndGoesBackWhenApacheDoesntFollow) {
         admin.post("/settings", {{"form", "firewall"}, {"fw_enable", "on"}, {"allow", "10.0.0.1"}});
     const std::string token = between(filter.body, "encodeURIComponent(\"", "\"");
     ASSERT_EQ(admin.get("/settings/fw/confirm?token=" + token).as_json(), (json{{"ok", true}}));
-    panel.answer("a2enmod", "kill -9 $PPID");  // the power goes before Apache and the filter follow
-    EXPECT_THROW(save("on", "8601"), std::runtime_error);
-    panel.kill();
-    panel.answer("a2enmod", "exit 0");
-    panel.start();
-    EXPECT_NE(read_file(site).find("Listen 8601\n"), std::string::npos);
-    EXPECT_NE(run({"iptables-save"}).out.find("--dport 8601 -j ACCEPT"), std::string::npos);
+    // The panel ends before Apache and the filter follow, and before Apache alone has.
+    for (const auto& [program, port, otherwise] :
+         std::vector<std::tuple<std::string, std::string, std::string>>{
+             {"a2enmod", "8601", "exit 0"}, {"systemctl", "8603", follows}}) {
+        panel.answer(program, "kill -9 $PPID");
+        EXPECT_THROW(save("on", port), std::runtime_error);
+        panel.kill();
+        panel.answer(program, otherwise);
+        panel.start();
+        EXPECT_NE(read_file(site).find("Listen " + port + "\n"), std::string::npos);
+        EXPECT_NE(run({"iptables-save"}).out.find("--dport " + port + " -j ACCEPT"),
+                  std::string::npos);
+        EXPECT_TRUE(run({"bash", "-c", "</dev/tcp/127.0.0.1/" + port}).ok()) << port;
+    }
     panel.kill();
     run({"sh", "-c", "kill $(cat /run/apache)"});
 }

@@ -118,6 +118,12 @@ TEST_F(Updates, AreFoundOnceADay) {
 }
 
 TEST_F(Updates, SurviveAFeedThatFails) {
+    for (const int days : {0, 4}) {  // since the installation
+        set_clock_ahead(days * 86400);
+        EXPECT_FALSE(update_check());
+        EXPECT_EQ(update_check_stale_days(), days);
+    }
+    set_clock_ahead(0);
     feed.announce("2.56", "package");
     ASSERT_TRUE(update_check(true));
     const std::string good = Feed::with_signature({{"version", "2.57"}});

@@ -75,7 +75,12 @@ TEST(Sessions, HoldAFewLargeFormsEach) {
     for (int i = 0; i < 8; i++) begin_another();
     const Values script = {{"code", std::string(524288, '\n')}};
     // One of them may have found its place taken by the script.
-    while (admin.post("/scheduler/save", script).status != 429) begin_another();
+    int status = 0;
+    for (int i = 0; i < 9 && status != 429; i++) {
+        if (i) begin_another();
+        status = admin.post("/scheduler/save", script).status;
+    }
+    EXPECT_EQ(status, 429);
     EXPECT_EQ(admin.post("/settings", {{"form", "none"}}).status, 302);
     endless.front().line.write(std::string(100000, 'x'));
     EXPECT_EQ(endless.front().line.line(), "HTTP/1.1 302 Found");

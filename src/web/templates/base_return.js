@@ -4,7 +4,7 @@
 {
   const LEFT = "came-from", WAITING = "goes-on-at";
   const between = document.querySelector(".gate");  // the sign-in or an error: nobody stays here
-  const SECRET = "[type=hidden],[type=password],[type=file],[autocomplete=off],[autocomplete=new-password]";
+  const SECRET = "[type=hidden],[hidden],[type=password],[type=file],[autocomplete=off],[autocomplete=new-password]";
   const SWITCH = ".switches [type=checkbox]";
   const filters = () => [...document.querySelectorAll("input[data-filter]")];
   const headings = () => [...document.querySelectorAll("th.srt-h")];

@@ -62,11 +62,14 @@
   };
 
   const sendAll = async () => {
+    let cut = false;
     sending = true;
     while (queue.length) {
       const { file, row } = queue.shift();
       row.scrollIntoView({ block: "nearest" });
-      const problem = await send(file, row);
+      if (cut) await reconnect(location.pathname, row);
+      const { problem, lost } = await send(file, row);
+      cut = lost;
       if (!problem) showShare(row, 100);
       finish(row, problem ? "bad" : "done", problem ? "✗" : "✓ " + {{ t("ul_up_done")|tojson }}, problem);
       said.textContent = row.innerText;  // for those who can't see the row
@@ -74,15 +77,16 @@
     sending = false;
   };
 
-  // Gives what went wrong, or "". While the server is away it is tried again.
+  // Gives what went wrong, or "", and whether the connection was lost. While the server is away it is
+  // tried again.
   const send = async (file, row) => {
     for (const pause of [1, 2, 4, 8, 15, 15, 15, 15]) {
-      const { problem, away } = await sendOnce(file, row);
-      if (!away) return problem;
+      const outcome = await sendOnce(file, row);
+      if (!outcome.away) return outcome;
       showShare(row, 0, "…");
       await new Promise((go) => setTimeout(go, pause * 1000));
     }
-    return (await sendOnce(file, row)).problem;
+    return sendOnce(file, row);
   };
   const sendOnce = (file, row) => new Promise((done) => {
     // Browsers read a refusal only after they have sent the whole file.
@@ -95,7 +99,7 @@
     request.upload.onprogress = ({ lengthComputable, loaded, total }) => {
       if (lengthComputable) showShare(row, Math.round((loaded / total) * 100));
     };
-    request.onerror = () => done({ problem: failed });
+    request.onerror = () => done({ problem: failed, lost: true });
     request.onload = () => {
       const away = request.status === 502 || request.status === 503;
       let answer = {};

@@ -3,9 +3,10 @@
 {
   const form = document.querySelector("form[action$='/scheduler/save']");
   const show = (id, shown) => { document.getElementById(id).hidden = !shown; };
+  let restored = false;
   const use = (name, used) => {
     show(`f_${name}`, used);
-    form.elements[`sched_${name}`].disabled = !used;
+    form.elements[`sched_${name}`].disabled = restored && !used;
   };
   const update = () => {
     const file = form.elements.kind.value === "file";
@@ -17,6 +18,12 @@
     use("date", type === "once");
   };
   form.addEventListener("change", update);
-  window.addEventListener("pageshow", update);  // the browser's back button restores fields late
+  // The browser's back button brings back what was typed: late, only into fields that aren't disabled,
+  // and with the edition that it was typed into, since that too was set after the page had come.
+  form.elements.edition.value = form.elements.edition.dataset.now;
+  window.addEventListener("pageshow", () => {
+    restored = true;
+    update();
+  });
   update();
 }

@@ -12,7 +12,7 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
   const TYPES = ["Files", "text/uri-list", "text/plain", "text/html"];
   const $ = (id) => document.getElementById(id);
   const zone = $("drop"), progress = $("progress");
-  let batch = null;  // {items, at, stored, failed}: what is being uploaded
+  let batch = null;  // {items, at, stored, failed, cut}: what is being uploaded
   let fetching = 0;  // addresses on their way
   let reload = 0;
   const CANCELLED = ["off", "✗", {{ t("cancelled")|tojson }}];
@@ -109,6 +109,9 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
       countUp();
       if (item.over) continue;
       scrollTo(item.row);
+      if (batch.cut) await reconnect(page, item.row, () => item.over);
+      if (item.over) continue;
+      batch.cut = false;
       await send(item);
       item.over = true;
     }
@@ -167,7 +170,10 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
       }
       end("bad", "✗", whyIn(request.response) || (away ? {{ t("err_503_m")|tojson }} : unexplained(request.status)));
     };
-    request.onerror = () => end("bad", "✗", {{ t("upload_failed")|tojson }});
+    request.onerror = () => {
+      batch.cut = true;
+      end("bad", "✗", {{ t("upload_failed")|tojson }});
+    };
     request.onabort = () => {
       if (stopped === "stall") end("bad", "⏱", {{ t("upload_stalled")|tojson }});
       else end(...CANCELLED);
