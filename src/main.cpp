@@ -65,7 +65,6 @@ const std::vector<BootStep>& boot_steps() {
         {"system message bus", scheduler::ensure_system_bus, true},
         {"network hardening", host::apply_net_hardening, true},
         {"unconfirmed network change", host::net_restore_on_boot, true},
-        {"disk watch", storage::start_disk_watch},
         {"datastores", host::reconcile_datastores_boot, true},
         {"storage guard", host::start_storage_guard},
         {"tenants older settings don't know", admin::bring_back_tenants, true},
@@ -101,6 +100,8 @@ void refuse_second_panel() {
 
 void initialise() {
     read_environment();
+    storage::start_disk_watch();
+    make_upload_folder();
     require_settings();
     init_db();
     refuse_second_panel();

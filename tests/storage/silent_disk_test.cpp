@@ -112,6 +112,20 @@ TEST_F(SilentDisks, MayStillAnswerNowAndThen) {
     ASSERT_EQ(decision.wait_for(std::chrono::seconds(1)), std::future_status::ready);
 }
 
+// Whoever updates the panel while one fails would wait for ever for its sign-in page.
+TEST_F(SilentDisks, AreKnownBeforeThePanelStarts) {
+    const DeadServer disk(STORAGE_ROOT);
+    const auto start = std::async(std::launch::async, [] {
+        wait_for_disks({STORAGE_ROOT});
+        make_upload_folder();
+    });
+    EXPECT_EQ(start.wait_for(std::chrono::seconds(1)), std::future_status::timeout)
+        << "a drive may need that long to wake up";
+    testing::pass_time(61);
+    EXPECT_EQ(start.wait_for(std::chrono::seconds(5)), std::future_status::ready);
+    testing::pass_time(-61);
+}
+
 TEST_F(SilentDisks, CanBeTheWholeStorage) {
     const DeadServer disk(STORAGE_ROOT);
     watch_disks_for(65);
