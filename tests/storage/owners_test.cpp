@@ -410,8 +410,13 @@ TEST_F(Accounts, ADiskThatIsAwayEndsNoSuspension) {
     // What lies below the mount point isn't hers.
     make_folders(at("alice"));
     replace_file(FSTAB, "UUID=0 " + STORAGE_ROOT + " ext4 nofail 0 0\n");
+    file("alice2/older", 1001);
+    CONFIG.update([](json_object& all) {
+        all["web_users"].at("alice2").as_object()["quota_gb"] = 1000.0 / double(GB);
+    });
     storage::sweep_quotas();
     EXPECT_TRUE(storage::tenant_quota_status("alice").suspended && is_locked("b1"));
+    EXPECT_FALSE(storage::tenant_quota_status("alice2").suspended);
     // A table that can't be read doesn't say that all disks are there.
     replace_link(FSTAB, FSTAB);
     EXPECT_THROW(storage::is_away(at("alice")), OsError);
@@ -422,6 +427,7 @@ TEST_F(Accounts, ADiskThatIsAwayEndsNoSuspension) {
 
 TEST_F(Accounts, AGracePeriodOpensFtpAndTheNoticeListsWhoIsStillOver) {
     alice_has("quota_gb", 1000.0 / double(GB));
+    make_folders(at("alice"));
     file("alice.vault/big", 1001);
     EXPECT_TRUE(storage::apply_quota_enforcement("alice")->suspended);
     alice_has("quota_grace_until", now() + 100);

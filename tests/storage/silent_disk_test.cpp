@@ -43,6 +43,21 @@ struct SilentDisks : ::testing::Test {
     static std::string at(const std::string& path) { return join_path(STORAGE_ROOT, path); }
 };
 
+// Whoever updates the panel while one fails would wait for ever for its sign-in page.
+// It comes first: once time has passed, short waits are long.
+TEST_F(SilentDisks, AreKnownBeforeThePanelStarts) {
+    const DeadServer disk(STORAGE_ROOT);
+    const auto start = std::async(std::launch::async, [] {
+        wait_for_disks({STORAGE_ROOT});
+        make_upload_folder();
+    });
+    EXPECT_EQ(start.wait_for(std::chrono::seconds(1)), std::future_status::timeout)
+        << "a drive may need that long to wake up";
+    testing::pass_time(61);
+    EXPECT_EQ(start.wait_for(std::chrono::seconds(5)), std::future_status::ready);
+    testing::pass_time(-61);
+}
+
 TEST_F(SilentDisks, StopNobodyElse) {
     EXPECT_EQ(usage_of(at("bob"), Age::now).bytes, 7u);
     std::vector<std::future<std::string>> pages;  // they end before this does, with the disk
@@ -110,20 +125,6 @@ TEST_F(SilentDisks, MayStillAnswerNowAndThen) {
     ASSERT_EQ(notice.wait_for(std::chrono::seconds(1)), std::future_status::ready);
     EXPECT_EQ(notice.get(), std::vector<std::string>{"carol"});
     ASSERT_EQ(decision.wait_for(std::chrono::seconds(1)), std::future_status::ready);
-}
-
-// Whoever updates the panel while one fails would wait for ever for its sign-in page.
-TEST_F(SilentDisks, AreKnownBeforeThePanelStarts) {
-    const DeadServer disk(STORAGE_ROOT);
-    const auto start = std::async(std::launch::async, [] {
-        wait_for_disks({STORAGE_ROOT});
-        make_upload_folder();
-    });
-    EXPECT_EQ(start.wait_for(std::chrono::seconds(1)), std::future_status::timeout)
-        << "a drive may need that long to wake up";
-    testing::pass_time(61);
-    EXPECT_EQ(start.wait_for(std::chrono::seconds(5)), std::future_status::ready);
-    testing::pass_time(-61);
 }
 
 TEST_F(SilentDisks, CanBeTheWholeStorage) {
