@@ -17,6 +17,11 @@ const openBox = (box) => {
     box.setAttribute(name, value);
   box.classList.add("show");
   box.focus();
+  // The second of two quick clicks was no answer.
+  for (const answers of box.querySelectorAll(".ends")) {
+    answers.style.pointerEvents = "none";
+    setTimeout(() => { answers.style.pointerEvents = ""; }, 500);
+  }
 };
 const closeBox = (box) => {
   const { from, behind } = openBoxes.get(box) ?? { behind: [] };
