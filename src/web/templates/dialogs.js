@@ -17,11 +17,9 @@ const openBox = (box) => {
     box.setAttribute(name, value);
   box.classList.add("show");
   box.focus();
-  // The second of two quick clicks was no answer.
-  for (const answers of box.querySelectorAll(".ends")) {
-    answers.style.pointerEvents = "none";
-    setTimeout(() => { answers.style.pointerEvents = ""; }, 500);
-  }
+  // The second of two quick clicks is no answer, and doesn't close it either.
+  box.style.pointerEvents = "none";
+  setTimeout(() => { box.style.pointerEvents = ""; }, 500);
 };
 const closeBox = (box) => {
   const { from, behind } = openBoxes.get(box) ?? { behind: [] };
