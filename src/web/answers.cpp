@@ -19,8 +19,7 @@ Response refused(const std::string& error, int status) {
 }
 
 Response in_time(Response (*handler)(), std::chrono::seconds patience) {
-    request().read_body();
-    const auto own = std::make_shared<Request>(request());  // this one may end before the work does
+    const auto own = std::make_shared<Request>(request().detached());
     std::packaged_task<Response()> work([own, handler] {
         const RequestScope scope(*own);
         return handler();
