@@ -1,3 +1,4 @@
+#include <future>
 #include <thread>
 
 #include "admin/fixture.h"
@@ -414,6 +415,25 @@ TEST_F(Admin, DeletingSaysWhatHappened) {
     EXPECT_EQ(erase("disk", "1"),
               "Account 'disk' deleted. (folder removal failed: Device or resource busy)");
     run({"umount", at("alice/disk")});
+}
+
+// All its files get another owner: with millions of them that takes many minutes.
+TEST_F(Admin, AnAccountThatGoesKeepsNobodyElseWaiting) {
+    add(alice, "nas");
+    make_folders(at("alice/nas/many"));
+    std::future<std::string> gone;
+    std::future<testing::Reply> made;
+    std::optional<testing::DeadServer> many(at("alice/nas/many"));
+    gone = std::async(std::launch::async, [&] {
+        return alice.said(alice.post("/users/delete", {{"username", "nas"}, {"purge", "0"}}));
+    });
+    while (!entry("nas").empty()) ::usleep(10'000);
+    made = std::async(std::launch::async, [&] {
+        return admin.post("/users/add", {{"username", "other"}, {"password", PASSWORD}});
+    });
+    EXPECT_EQ(made.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    many.reset();
+    EXPECT_EQ(gone.get(), "Account 'nas' deleted. Its folder and data were kept.");
 }
 
 TEST_F(Admin, ABackupThatIsRunningKeepsItsAccount) {
