@@ -15,6 +15,7 @@
 #include "core/settings.h"
 #include "files/folder_pages.h"
 #include "host/certificates.h"
+#include "host/clock.h"
 #include "host/disks.h"
 #include "host/firewall.h"
 #include "host/ipv6.h"
@@ -65,7 +66,7 @@ const std::vector<BootStep>& boot_steps() {
         {"system message bus", scheduler::ensure_system_bus, true},
         {"network hardening", host::apply_net_hardening, true},
         {"unconfirmed network change", host::net_restore_on_boot, true},
-        {"disk watch", storage::start_disk_watch},
+        {"time servers", host::apply_ntp_servers_at_boot, true},
         {"datastores", host::reconcile_datastores_boot, true},
         {"storage guard", host::start_storage_guard},
         {"tenants older settings don't know", admin::bring_back_tenants, true},
@@ -101,6 +102,8 @@ void refuse_second_panel() {
 
 void initialise() {
     read_environment();
+    storage::start_disk_watch();
+    make_upload_folder();
     require_settings();
     init_db();
     refuse_second_panel();

@@ -197,6 +197,8 @@ std::string after_folder(const storage::FtpAccount& account, bool purge,
     const auto others = living_in(owners, home);
     // The whole storage, a disk or a tenant's home holds more than this account's backups.
     const bool goes = purge && others.empty() && storage::folder_move_block(owners, home).empty();
+    const storage::ClosedFolder closed(home);
+    changes.reset();  // much data takes a while, and others have accounts to make
     if (!goes) {
         storage::take_from({account.uid}, owners, home);
         return purge && !others.empty()
@@ -204,8 +206,6 @@ std::string after_folder(const storage::FtpAccount& account, bool purge,
                             first_six(others))
                    : " Its folder and data were kept.";
     }
-    const storage::ClosedFolder closed(home);
-    changes.reset();  // much data takes a while, and others have accounts to make
     const Removed removed = remove_tree(home);
     storage::count_again(home);
     if (removed) return " Its folder and all data were permanently removed.";

@@ -40,8 +40,10 @@ void end_sessions_of(const std::string& name) {
 }
 
 void delete_folder(const std::string& path, const char* what, TenantDeletion& result) {
-    if (const Removed removed = remove_tree(path); !removed)
+    if (const Removed removed = remove_tree(path); !removed) {
         result.left.push_back(format("%s (%s)", what, removed.reason()));
+        log_warning("could not delete all of %s: %s", path, removed.reason());  // he may have left
+    }
     storage::count_again(path);  // the next tenant of that name begins with nothing
 }
 

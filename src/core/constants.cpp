@@ -36,26 +36,16 @@ int port_from(const std::string& text) {
     return int(*port);
 }
 
-// Bodies wait on the storage volume, whose size fits them. Where that can't be written, the panel
-// still starts and uses the system's temporary folder.
-void prepare_upload_folder(const std::string& storage) {
-    // A link to a disk that is away: made there, the folder would pass for the storage.
-    if (lstat_of(storage) && !is_folder(storage)) return;
-    try {
-        make_folders(real_path(UPLOAD_TMP));
-        if (chmod(c_path(UPLOAD_TMP), 0700) != 0) throw_errno(UPLOAD_TMP);
-        set_spool_folder(UPLOAD_TMP);
-    } catch (const OsError&) {
-    }
+// It may be a link to a larger disk.
+std::string named_storage() {
+    return from_environment("ZARN_STORAGE_ROOT", "/storage");
 }
 
 }  // namespace
 
 void read_environment() {
     INSTALL_DIR = parent_path(real_path("/proc/self/exe"));
-    // It may be a link to a larger disk; all paths that are compared with it are real ones.
-    const std::string storage = from_environment("ZARN_STORAGE_ROOT", "/storage");
-    STORAGE_ROOT = real_path(storage);
+    STORAGE_ROOT = real_path(named_storage());  // as all paths that are compared with it
     DATA_DIR = from_environment("QUENLO_DIR", "/etc/quenlo");
     DB_FILE = join_path(DATA_DIR, "app.db");
     APP_LOG_DIR = join_path(DATA_DIR, "logs");
@@ -73,7 +63,6 @@ void read_environment() {
 
     UPLOAD_TMP = from_environment("ZARN_UPLOAD_TMP", join_path(STORAGE_ROOT, UPLOAD_TMP_NAME));
     JOBS_TMP = from_environment("ZARN_JOBS_TMP", join_path(STORAGE_ROOT, JOBS_TMP_NAME));
-    prepare_upload_folder(storage);
 
     BIND_HOST = from_environment("ZARN_BIND_HOST", "127.0.0.1");
     BIND_PORT = port_from(from_environment("ZARN_BIND_PORT", "8000"));
@@ -81,6 +70,19 @@ void read_environment() {
     PUBLIC_DL_RESERVED = {21, 22, 80, 443, 990, BIND_PORT, 8080, 8443};
     UPDATE_MANIFEST_URL = from_environment("ZARN_UPDATE_URL", UPDATE_MANIFEST_DEFAULT);
     UPDATE_DISABLED = from_environment("ZARN_NO_UPDATE", "") == "1";
+}
+
+// Bodies wait on the storage volume, whose size fits them. Where that can't be written, the panel
+// still starts and uses the system's temporary folder.
+void make_upload_folder() {
+    try {
+        // A link to a disk that is away: made there, the folder would pass for the storage.
+        if (lstat_of(named_storage()) && !is_folder(named_storage())) return;
+        make_folders(real_path(UPLOAD_TMP));
+        if (chmod(c_path(UPLOAD_TMP), 0700) != 0) throw_errno(UPLOAD_TMP);
+        set_spool_folder(UPLOAD_TMP);
+    } catch (const OsError&) {
+    }
 }
 
 }  // namespace zarn

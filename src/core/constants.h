@@ -13,9 +13,8 @@ namespace zarn {
 
 // --- The environment ---
 
-// Also creates the folder for uploads on their way in. Throws ValueError for a port that is no
-// number.
-void read_environment();
+void read_environment();    // ValueError for a port that is no number
+void make_upload_folder();  // for what is on its way in
 
 extern std::string STORAGE_ROOT;         // ZARN_STORAGE_ROOT: tenant homes and FTP folders
 extern std::string DATA_DIR;             // QUENLO_DIR: the database, the log and a few state files

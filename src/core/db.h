@@ -150,7 +150,7 @@ auto db(Work&& work) {
 }
 
 void init_db();          // creates the data directory and brings the schema up to date
-void harden_db_perms();  // 0700 and 0600, whatever the umask was
+void harden_db_perms();  // root's alone, 0700 and 0600, whatever the umask was
 
 // Old sign-ins and expired cast tokens go, the write-ahead log is folded back; `vacuum` also
 // rewrites the file without its free pages.

@@ -1,5 +1,6 @@
 // The database file: its tables, its modes and its upkeep.
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
@@ -89,6 +90,8 @@ void init_db() {
 // By path only: opening the file here and closing it again would drop the locks that SQLite holds
 // on it for the whole process.
 void harden_db_perms() {
+    // A copy that was put back may belong to whoever kept it. Here his number can be a customer's.
+    [[maybe_unused]] const int given = chown(DATA_DIR.c_str(), 0, 0);
     chmod(DATA_DIR.c_str(), 0700);
     for (auto suffix : {"", "-wal", "-shm"}) chmod((DB_FILE + suffix).c_str(), 0600);
 }

@@ -24,6 +24,7 @@ constexpr const char* ZONEINFO_DIR = "/usr/share/zoneinfo";
 constexpr TextSet TZ_AREAS{"Africa",    "America", "Antarctica", "Arctic",  "Asia", "Atlantic",
                            "Australia", "Europe",  "Indian",     "Pacific", "Etc"};
 
+constexpr const char* NTP_HEADER = "# Managed by ZarnStorage — edit under Settings > Time & date.";
 constexpr const char* LOCALTIME = "/etc/localtime";
 constexpr const char* TIMEZONE = "/etc/timezone";
 using std::chrono::seconds;
@@ -140,8 +141,7 @@ std::vector<std::string> silent_ntp_servers(const std::vector<std::string>& host
 
 void set_ntp_servers(const std::vector<std::string>& hosts) {
     std::string text =
-        "# Managed by ZarnStorage — edit under Settings > Time & date.\n"
-        "# One NTP source per line ('servers' expands DNS pools).\n";
+        format("%s\n# One NTP source per line ('servers' expands DNS pools).\n", NTP_HEADER);
     for (const std::string& host : hosts) text += "servers " + host + "\n";
     change_host("ntp_servers", json_array(hosts.begin(), hosts.end()), [&] {
         try {
@@ -163,6 +163,14 @@ void set_ntp_servers(const std::vector<std::string>& hosts) {
     }
     throw ValueError("Saved, but openntpd restart failed: " +
                      (failure.empty() ? "unknown error" : failure));
+}
+
+void apply_ntp_servers_at_boot() {
+    if (!CONFIG.has("ntp_servers")) return;
+    // Whatever somebody has changed in the panel's own file stays.
+    if (exists(NTP_CONF) && read_file(NTP_CONF).starts_with(NTP_HEADER)) return;
+    log_warning("ntp: the host has time servers of its own — applying those of the settings");
+    set_ntp_servers(current_ntp_servers());
 }
 
 void ntp_force_sync() {

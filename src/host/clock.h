@@ -27,6 +27,8 @@ std::vector<std::string> current_ntp_servers();                                 
 std::vector<std::string> silent_ntp_servers(const std::vector<std::string>& hosts);  // asks them
 // Has openntpd use them, now and from now on; a ValueError when it doesn't yet, or not at all.
 void set_ntp_servers(const std::vector<std::string>& hosts);
+// At the start: settings that were restored on another host hold there, too.
+void apply_ntp_servers_at_boot();
 void ntp_force_sync();  // sets the clock now, or throws a ValueError
 
 }  // namespace zarn::host

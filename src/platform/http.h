@@ -142,6 +142,7 @@ class Request {
     std::string take_text(size_t most);       // the same, once: a large one isn't kept here, too
     json body_json(size_t most = MOST_FORM);  // whatever the content type; null if not JSON
     void read_body();                         // now, for whoever asks later
+    Request detached();  // with its body, for work that may outlive the connection
     // The one file of the form, spooled to an unlinked file; any other one is refused. `admit`
     // hears how large it becomes before each piece is written, and throws when that is too much.
     // It waits on the disk of `folder`, where it is to stay, since another one may have no room for it.

@@ -210,6 +210,14 @@ void Request::read_body() {
     if (!body_taken_) text();
 }
 
+Request Request::detached() {
+    read_body();
+    Request copy = *this;
+    copy.body_ = {};
+    copy.hung_up_ = {};
+    return copy;
+}
+
 void Request::receive(const PartOpener& open) {
     if (!body_taken_ && content_type() == "multipart/form-data")
         read_multipart(open);

@@ -9,6 +9,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <thread>
 
 #include "platform/clock.h"
 #include "platform/files.h"
@@ -102,6 +103,23 @@ bool look_at_disks(const std::vector<std::string>& points) {
     lock.unlock();
     if (!fallen.empty()) log_warning("%s doesn't answer: it counts as missing", join(fallen, ", "));
     return !fallen.empty();
+}
+
+void wait_for_disks(const std::vector<std::string>& points) {
+    const auto waits = [] {
+        std::lock_guard lock(disks().lock);
+        return std::ranges::any_of(disks().all, [](const auto& disk) {
+            return disk.second->asked &&
+                   std::ranges::find(disks().silent, disk.first) == disks().silent.end();
+        });
+    };
+    for (;;) {
+        look_at_disks(points);
+        for (int i = 0; i < 100; i++) {
+            if (!waits()) return;
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+    }
 }
 
 }  // namespace zarn

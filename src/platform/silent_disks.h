@@ -16,5 +16,7 @@ std::vector<std::string> silent_disks();  // by their mount points
 // Looks at what is mounted at these points, for whoever calls it again every few seconds. True when
 // one has fallen silent since the last time.
 bool look_at_disks(const std::vector<std::string>& mount_points);
+// At the start, before anybody goes there: comes back when each has answered or counts as missing.
+void wait_for_disks(const std::vector<std::string>& mount_points);
 
 }  // namespace zarn

@@ -57,6 +57,16 @@ bool is_dead(const Mount& mounted) {
     return kind && !exists(format("/sys/dev/block/%d:%d", kind, minor(status.st_dev)));
 }
 
+std::vector<std::string> watched_disks() {
+    std::vector<std::string> points;
+    for (const Mount& mount : read_mounts("/proc/self/mounts"))
+        // The system's own disk can't count as missing: nothing would be left.
+        if (is_within(mount.point, STORAGE_ROOT) ||
+            (is_within(STORAGE_ROOT, mount.point) && !is_within(DATA_DIR, mount.point)))
+            points.push_back(mount.point);
+    return points;
+}
+
 int64_t number_of(const Datastore& store) {
     return parse_int(store.name.substr(std::string_view("datastore").size())).value_or(0);
 }
@@ -131,17 +141,15 @@ std::vector<std::string> missing_places() {
 }
 
 void watch_disks() {
-    std::vector<std::string> points;
-    for (const Mount& mount : read_mounts("/proc/self/mounts"))
-        // The system's own disk can't count as missing: nothing would be left.
-        if (is_within(mount.point, STORAGE_ROOT) ||
-            (is_within(STORAGE_ROOT, mount.point) && !is_within(DATA_DIR, mount.point)))
-            points.push_back(mount.point);
-    if (look_at_disks(points)) leave_counts_behind();
+    if (look_at_disks(watched_disks())) leave_counts_behind();
     look_at_counts();
 }
 
 void start_disk_watch() {
+    // Without the one that holds all there is no way on. Nobody waits for a datastore here.
+    std::vector<std::string> needed = watched_disks();
+    std::erase_if(needed, [](const std::string& disk) { return !is_within(STORAGE_ROOT, disk); });
+    wait_for_disks(needed);
     start_thread("disk-watch", [] {
         for (;; std::this_thread::sleep_for(std::chrono::seconds(5))) try {
                 watch_disks();

@@ -45,7 +45,7 @@ void require_disk(const std::string& real_path);
 bool has_folder(const std::string& real_path);  // refuses to say no while its disk is missing
 
 // Keeps everybody else from waiting for a disk of the storage that doesn't answer: it counts as
-// missing (platform/silent_disks.h).
+// missing (platform/silent_disks.h). Comes before anybody goes there.
 void start_disk_watch();
 void watch_disks();  // one look
 

@@ -105,6 +105,8 @@ void restore_within_grace(const std::string& tenant) {
 
 void enforce(const std::string& tenant, const QuotaStatus& status) {
     if (!accounts::is_tenant(tenant)) return;  // deleted during the measurement
+    // Neither nothing nor an older copy below the mount point tells what he has.
+    if (is_away(join_path(STORAGE_ROOT, tenant))) return;
     const bool in_grace = now() < number_in(accounts::user_value(tenant, "quota_grace_until"));
     const bool suspended = truthy(accounts::user_value(tenant, "ftp_suspended"));
     if (status.over && in_grace) {
@@ -112,7 +114,7 @@ void enforce(const std::string& tenant, const QuotaStatus& status) {
         log_info("quota: tenant %s is over cap but within the migration grace period", tenant);
     } else if (status.over) {
         suspend(tenant, status);
-    } else if (suspended && !is_away(join_path(STORAGE_ROOT, tenant))) {
+    } else if (suspended) {
         restore(tenant, status);
     }
 }
@@ -196,6 +198,7 @@ Reservation room_for(const std::string& user) {
         const uint64_t quota = user_quota_bytes(user);
         if (quota == 0) return {};
         Usage used = usage_of_user(user, age);
+        if (age == Age::at_hand && !used.known) return -1;  // nobody knows: ask again
         // Nobody is refused for a file that was counted twice.
         if (used.unsure && age == Age::now) used = usage_of_user(user, age);
         return int64_t(quota) - int64_t(used.bytes + used.unsure);

@@ -33,6 +33,7 @@ struct Known {
     double changed = 0;      // what was found earlier is wrong
     double asked = 0;        // by anybody, last
     int counting = 0;        // those who are at it
+    double since = 0;        // when the last of them began
 
     bool is_good(double oldest) const { return started >= std::max(oldest, changed); }
     // What came past the panel may have gone through it, before anybody saw it.
@@ -158,7 +159,10 @@ bool count(Table& table, std::unique_lock<std::mutex>& lock, const std::string& 
     table.each_below(folder, [&](auto& item) { add(item.first, item.second); });
     start_thread("count", [count] { count->run(); });
     table.going_on.push_back(count);
-    for (Known* known : count->known) known->counting++;  // which also keeps it in the table
+    for (Known* known : count->known) {
+        known->counting++;  // which also keeps it in the table
+        known->since = count->started;
+    }
     table.counted.wait(
         lock, [&] { return count->ended || count->is_stuck(age) || table.round != count->round; });
     if (count->ended && count->error) std::rethrow_exception(count->error);
@@ -203,6 +207,7 @@ void count_all(std::vector<std::string> folders, double oldest, Age age) {
 }  // namespace
 
 std::vector<Usage> usage_of(const std::vector<std::string>& folders, Age age) {
+    constexpr int AT_HAND = 2;  // seconds
     const double asked = steady_now();
     const std::vector<std::string> real = real_paths(folders);
     Table& table = storage::table();
@@ -221,8 +226,11 @@ std::vector<Usage> usage_of(const std::vector<std::string>& folders, Age age) {
             files += known->found.files;
         }
         if (age != Age::now) oldest -= lifetime(cost, files);
-        for (auto& [path, known] : wanted)
-            if (!known->is_good(oldest)) old.emplace_back(path);
+        for (auto& [path, known] : wanted) {
+            const bool takes_long = known->counting && known->since < asked - AT_HAND;
+            if (!known->is_good(oldest) && !(age == Age::at_hand && takes_long))
+                old.emplace_back(path);
+        }
     }
     const auto count = [=] {
         constexpr size_t MANY = 50, HELPERS = 3;
@@ -240,7 +248,7 @@ std::vector<Usage> usage_of(const std::vector<std::string>& folders, Age age) {
     if (age != Age::at_hand)
         count();
     else if (!old.empty())
-        start_and_wait("usage", count, std::chrono::seconds(2));
+        start_and_wait("usage", count, std::chrono::seconds(AT_HAND));
     std::vector<Usage> result;
     std::lock_guard lock(table.lock);
     for (const std::string& path : real) result.push_back(table.folders[path].usage());
@@ -384,7 +392,7 @@ Reservation::~Reservation() {
 bool Reservation::reserve(uint64_t bytes) {
     if (held_ && bytes <= *held_) return true;
     // The last look is for those who were stored during a long count.
-    for (const Age age : {Age::lately, Age::now, Age::lately}) {
+    for (const Age age : {Age::at_hand, Age::lately, Age::now, Age::lately}) {
         // Whoever is stored from here on may be missing in the answer: he still counts as on his
         // way.
         const uint64_t released = [&] {

@@ -34,7 +34,7 @@ enum class Age {
     // whatever is decided in somebody's favour.
     lately,
     // The same, but who asks waits for seconds at most: then it is what was known before, if anything,
-    // while the counting goes on. For the pages that people arrive at.
+    // while the counting goes on. For the pages that people arrive at, and before an upload begins.
     at_hand,
 };
 

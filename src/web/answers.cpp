@@ -19,8 +19,7 @@ Response refused(const std::string& error, int status) {
 }
 
 Response in_time(Response (*handler)(), std::chrono::seconds patience) {
-    request().read_body();
-    const auto own = std::make_shared<Request>(request());  // this one may end before the work does
+    const auto own = std::make_shared<Request>(request().detached());
     std::packaged_task<Response()> work([own, handler] {
         const RequestScope scope(*own);
         return handler();
@@ -29,6 +28,10 @@ Response in_time(Response (*handler)(), std::chrono::seconds patience) {
     start_thread("long-work",
                  [work = std::make_shared<decltype(work)>(std::move(work))] { (*work)(); });
     if (answer.wait_for(patience) == std::future_status::timeout) {
+        // What breaks it off later reaches the log as what escapes a thread.
+        start_thread(
+            "long-work-end",
+            [left = std::make_shared<decltype(answer)>(std::move(answer))] { left->get(); });
         flash("That takes a while, and goes on without you. Look here again later.");
         return redirect(page_before());
     }

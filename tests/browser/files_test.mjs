@@ -324,3 +324,14 @@ panelTest("a dialog takes the focus, keeps it and gives it back", settings, asyn
     assert.equal(await focused(), opener);
   }
 });
+
+panelTest("what can't be shown says so", settings, async (panel) => {
+  fill(join(panel.storage, "alice"), { "half a picture.jpg": "x", "half a song.mp3": "x" });
+  const page = await panel.open("/browse/", { user: "alice" });
+  for (const name of ["half a picture.jpg", "half a song.mp3"]) {
+    await page.dblclick(`[title='${name}']`);  // as in other programs
+    await page.locator("#viewer", { hasText: "can't be shown" }).waitFor();
+    await panel.picture(page, "files-not-shown");
+    await page.keyboard.press("Escape");
+  }
+});

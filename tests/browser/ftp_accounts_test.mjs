@@ -38,8 +38,15 @@ panelTest("an account gets a new folder and password, and goes", { web_users: { 
 
   const before = secret("laptop"), sent = [];
   page.on("request", (request) => { if (request.method() === "POST") sent.push(request.url()); });
+  // The second of two quick taps may meet the button that has just come there.
+  const tapTwice = async (button, answer) => {
+    await button.click();
+    const { x, y } = await page.locator(answer).boundingBox();
+    await page.mouse.click(x + 5, y + 5);
+    await page.waitForTimeout(100);
+  };
   for (const no of [() => page.keyboard.press("Escape"), () => page.click("#pwbox >> text=Cancel")]) {
-    await row.locator("text=Reset password").click();
+    await tapTwice(row.locator("text=Reset password"), "#pwbox >> text=Set new password");
     await no();
     assert.equal(await page.isVisible("#pwbox"), false);
   }
@@ -55,9 +62,8 @@ panelTest("an account gets a new folder and password, and goes", { web_users: { 
   assert.notEqual(secret("laptop"), before);
 
   sent.length = 0;
-  const { x, y } = await page.locator("#ftptbl tr", { hasText: "phone" }).locator("text=Delete").boundingBox();
   for (const no of [() => page.keyboard.press("Escape"), () => page.click("#delbox >> text=Cancel")]) {
-    await page.mouse.dblclick(x + 5, y + 5);
+    await tapTwice(row.locator("text=Delete"), "#delbox >> text=Delete with all data");
     for (const key of ["Enter", "Enter"]) await page.keyboard.press(key);  // two quick OKs
     await no();
     assert.equal(await page.isVisible("#delbox"), false);

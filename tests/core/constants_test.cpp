@@ -25,6 +25,7 @@ class Environment : public ::testing::Test {
         for (auto& [name, value] : before_)
             value ? setenv(name.c_str(), value->c_str(), 1) : unsetenv(name.c_str());
         read_environment();
+        make_upload_folder();
         fs::remove_all(folder);
     }
     const std::string folder = DATA_DIR + "/environment";
@@ -67,12 +68,14 @@ TEST_F(Environment, DecidesFoldersAndPorts) {
 TEST_F(Environment, OnlyTheUploadFolderItselfIsPrivate) {
     set("ZARN_UPLOAD_TMP", folder + "/new/uploads");
     read_environment();
+    make_upload_folder();
     EXPECT_EQ(fs::status(folder + "/new/uploads").permissions(), fs::perms(0700));
     EXPECT_EQ(fs::status(folder + "/new").permissions(), fs::perms(0755));
     EXPECT_EQ(real_path(spool_folder().path()), folder + "/new/uploads");
 
     set("ZARN_UPLOAD_TMP", "/proc/no-folder-can-be-made-here");
-    EXPECT_NO_THROW(read_environment());
+    read_environment();
+    EXPECT_NO_THROW(make_upload_folder());
     EXPECT_NE(real_path(spool_folder().path()), UPLOAD_TMP);
 }
 

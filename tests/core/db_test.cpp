@@ -9,6 +9,7 @@
 
 #include "platform/clock.h"
 #include "platform/errors.h"
+#include "platform/files.h"
 #include "platform/process.h"
 #include "platform/text.h"
 
@@ -61,8 +62,10 @@ TEST_F(Database, IsMadeWholeAndPrivate) {
         return db([](Db& d) { return d.one("PRAGMA schema_version")->values[0].integer(); });
     };
     const int64_t before = version();
+    ASSERT_EQ(::chown(DATA_DIR.c_str(), 1000, 1000), 0);
     init_db();
     EXPECT_EQ(version(), before);
+    EXPECT_EQ(stat_of(DATA_DIR)->st_uid, 0u) << "a copy came back with its keeper's number";
 }
 
 TEST_F(Database, BringsOldTablesUpToDate) {

@@ -9,6 +9,7 @@
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/process.h"
+#include "platform/sntp.h"
 #include "platform/text.h"
 #include "support/mail_server.h"
 #include "support/panel.h"
@@ -329,6 +330,14 @@ TEST(Settings, WhatCantBeSavedIsntInForceEither) {
     EXPECT_EQ(save(admin, {{"form", "cast"}, {"cast_app_id", "X"}}), "Cast settings saved.");
     EXPECT_EQ(dump_json(panel.settings()), before);
     replace_file(VSFTPD_CONF, ftp);
+}
+
+TEST(Settings, TimeServersHoldOnAHostWhereTheSettingsWereRestored) {
+    make_folders(parent_path(host::NTP_CONF));
+    replace_file(host::NTP_CONF, "servers pool.example\n");
+    Panel panel({{"ntp_servers", {"clock.example"}}});
+    EXPECT_EQ(configured_servers(host::NTP_CONF), std::vector<std::string>{"clock.example"});
+    EXPECT_NE(std::ranges::count(panel.commands(), "systemctl restart openntpd"), 0);
 }
 
 TEST(Settings, ATimeZoneIsSetThoughItsToolHangs) {

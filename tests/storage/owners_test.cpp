@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <future>
+#include <optional>
 #include <thread>
 
 #include "accounts/ftp_service.h"
@@ -27,6 +28,7 @@
 #include "storage/vault_names.h"
 #include "support/mail_server.h"
 #include "support/panel.h"
+#include "support/trouble.h"
 
 namespace zarn::accounts {
 namespace {
@@ -361,6 +363,39 @@ TEST_F(Accounts, AToolThatHangsKeepsNobodyFromHisPages) {
     EXPECT_TRUE(is_locked("b1") && is_locked("b2"));
 }
 
+// After a restart it takes many minutes to count them.
+TEST_F(Accounts, MillionsOfFilesKeepNobodyWaiting) {
+    CONFIG.update([](json_object& all) {
+        all["web_users"].get_object()["dora"] = {
+            {"role", "tenant"}, {"quota_gb", 1000.0 / double(GB)}, {"ftp_suspended", true}};
+    });
+    make_folders(at("dora/many"));
+    std::future<std::string> home;
+    std::future<bool> upload;
+    std::optional<zarn::testing::DeadServer> counting(at("dora/many"));
+    home = std::async(std::launch::async, [] {
+        const auto status = storage::apply_quota_enforcement("dora", storage::Age::at_hand);
+        return format("%d %s %s %s", status->suspended, status->used_h,
+                      text_of(storage::storage_usage(at("dora"), "dora")["used"]),
+                      text_of(member(storage::list_folders({}, STORAGE_ROOT)[0], "size")));
+    });
+    ASSERT_EQ(home.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+    EXPECT_EQ(home.get(), "1 — — —");
+    counting.reset();
+    while (storage::tenant_quota_status("dora").suspended) usleep(10'000);  // it goes on behind
+    storage::with_quota_lock([] {});
+
+    file("dora/a", 300);
+    EXPECT_EQ(storage::user_storage_bytes("dora"), 300u);
+    storage::count_again(at("dora"));
+    counting.emplace(at("dora/many"));
+    upload = std::async(std::launch::async, [] { return storage::room_for("dora").reserve(700); });
+    ASSERT_EQ(upload.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    EXPECT_TRUE(upload.get());
+    counting.reset();
+    EXPECT_EQ(storage::user_storage_bytes("dora"), 300u);
+}
+
 TEST_F(Accounts, ADiskThatIsAwayEndsNoSuspension) {
     account("b1", "alice/b1");
     run({"chpasswd"}, {.input = "b1:secret123\n"});
@@ -375,8 +410,13 @@ TEST_F(Accounts, ADiskThatIsAwayEndsNoSuspension) {
     // What lies below the mount point isn't hers.
     make_folders(at("alice"));
     replace_file(FSTAB, "UUID=0 " + STORAGE_ROOT + " ext4 nofail 0 0\n");
+    file("alice2/older", 1001);
+    CONFIG.update([](json_object& all) {
+        all["web_users"].at("alice2").as_object()["quota_gb"] = 1000.0 / double(GB);
+    });
     storage::sweep_quotas();
     EXPECT_TRUE(storage::tenant_quota_status("alice").suspended && is_locked("b1"));
+    EXPECT_FALSE(storage::tenant_quota_status("alice2").suspended);
     // A table that can't be read doesn't say that all disks are there.
     replace_link(FSTAB, FSTAB);
     EXPECT_THROW(storage::is_away(at("alice")), OsError);
@@ -387,6 +427,7 @@ TEST_F(Accounts, ADiskThatIsAwayEndsNoSuspension) {
 
 TEST_F(Accounts, AGracePeriodOpensFtpAndTheNoticeListsWhoIsStillOver) {
     alice_has("quota_gb", 1000.0 / double(GB));
+    make_folders(at("alice"));
     file("alice.vault/big", 1001);
     EXPECT_TRUE(storage::apply_quota_enforcement("alice")->suspended);
     alice_has("quota_grace_until", now() + 100);

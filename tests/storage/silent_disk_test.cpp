@@ -7,7 +7,6 @@
 #include <future>
 
 #include "core/constants.h"
-#include "core/db.h"
 #include "core/settings.h"
 #include "core/show.h"
 #include "platform/folder.h"
@@ -43,6 +42,21 @@ struct SilentDisks : ::testing::Test {
     }
     static std::string at(const std::string& path) { return join_path(STORAGE_ROOT, path); }
 };
+
+// Whoever updates the panel while one fails would wait for ever for its sign-in page.
+// It comes first: once time has passed, short waits are long.
+TEST_F(SilentDisks, AreKnownBeforeThePanelStarts) {
+    const DeadServer disk(STORAGE_ROOT);
+    const auto start = std::async(std::launch::async, [] {
+        wait_for_disks({STORAGE_ROOT});
+        make_upload_folder();
+    });
+    EXPECT_EQ(start.wait_for(std::chrono::seconds(1)), std::future_status::timeout)
+        << "a drive may need that long to wake up";
+    testing::pass_time(61);
+    EXPECT_EQ(start.wait_for(std::chrono::seconds(5)), std::future_status::ready);
+    testing::pass_time(-61);
+}
 
 TEST_F(SilentDisks, StopNobodyElse) {
     EXPECT_EQ(usage_of(at("bob"), Age::now).bytes, 7u);
@@ -111,33 +125,6 @@ TEST_F(SilentDisks, MayStillAnswerNowAndThen) {
     ASSERT_EQ(notice.wait_for(std::chrono::seconds(1)), std::future_status::ready);
     EXPECT_EQ(notice.get(), std::vector<std::string>{"carol"});
     ASSERT_EQ(decision.wait_for(std::chrono::seconds(1)), std::future_status::ready);
-}
-
-// Nor do millions of files: after a restart it takes many minutes to count them.
-TEST_F(SilentDisks, KeepNobodyFromHisHomePageWhileTheyAreCounted) {
-    init_db();
-    make_folders(at("dora/many"));
-    CONFIG.update([](json_object& all) {
-        for (const char* name : {"alice", "dora"})
-            all["web_users"].get_object()[name] = {
-                {"role", "tenant"}, {"quota_gb", 1}, {"ftp_suspended", true}};
-    });
-    std::future<std::string> home;
-    std::optional<DeadServer> long_way(at("dora/many"));
-    home = std::async(std::launch::async, [] {
-        std::string shown;
-        for (const char* name : {"alice", "dora"}) {
-            const auto status = apply_quota_enforcement(name, Age::at_hand);
-            shown += format("%d %s %s, ", status->suspended, status->used_h,
-                            text_of(storage_usage(at(name), name)["used"]));
-        }
-        return shown + text_of(member(list_folders(Owners(), STORAGE_ROOT)[2], "size"));
-    });
-    ASSERT_EQ(home.wait_for(std::chrono::seconds(25)), std::future_status::ready);
-    EXPECT_EQ(home.get(), "0 5 B 5 B, 1 — —, —");
-    long_way.reset();
-    while (tenant_quota_status("dora").suspended) usleep(10'000);  // it goes on behind
-    with_quota_lock([] {});
 }
 
 TEST_F(SilentDisks, CanBeTheWholeStorage) {

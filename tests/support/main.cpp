@@ -22,5 +22,6 @@ int main(int argc, char** argv) {
         setenv(name, place.c_str(), 1);
     }
     zarn::read_environment();
+    zarn::make_upload_folder();
     return RUN_ALL_TESTS();
 }

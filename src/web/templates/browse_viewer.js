@@ -28,6 +28,7 @@ const view = (link) => {
     pdf: () => make("iframe", { title: name }),
     audio: () => make("audio", { controls: true }),
   }[link.className]();
+  shown.onerror = () => shown.replaceWith({{ t("not_shown")|tojson }});
   viewer.querySelector("b").textContent = name;
   viewer.querySelector("header a").href = link.href;
   viewer.querySelector(".stage").replaceChildren(shown);

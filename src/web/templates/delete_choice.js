@@ -9,6 +9,4 @@
       form.elements.shown.value = button.dataset.shown;
       openBox(box);
     });
-  // The second half of a double click in the table is no answer.
-  box.addEventListener("click", (event) => { if (event.detail > 1) event.preventDefault(); });
 }

@@ -17,6 +17,9 @@ const openBox = (box) => {
     box.setAttribute(name, value);
   box.classList.add("show");
   box.focus();
+  // The second of two quick clicks is no answer, and doesn't close it either.
+  box.style.pointerEvents = "none";
+  setTimeout(() => { box.style.pointerEvents = ""; }, 500);
 };
 const closeBox = (box) => {
   const { from, behind } = openBoxes.get(box) ?? { behind: [] };
