@@ -331,7 +331,8 @@ TEST_F(Folders, SelectionsMoveWithoutReplacing) {
 TEST(FreeFolders, HoldNothingThatIsGoing) {
     const testing::TempFolder root;
     STORAGE_ROOT = root.path;
-    for (const char* name : {"a/b/c", "a/bc", "to/b", "to/c"}) make_folders(root / name);
+    for (const char* name : {"a/b/c", "a/bc", "to/b", "to/c", "to/.tmp-0"})
+        make_folders(root / name);
     const storage::FreeFolder moving(root / "a/b", root / "to/b");
     for (const auto& [name, block] :
          std::vector<std::pair<std::string, std::string>>{{"a", "going"},
@@ -340,7 +341,8 @@ TEST(FreeFolders, HoldNothingThatIsGoing) {
                                                           {"a/bc", ""},
                                                           {"to", "going"},
                                                           {"to/b", "going"},
-                                                          {"to/c", ""}})
+                                                          {"to/c", ""},
+                                                          {"to/.tmp-0", "going"}})
         EXPECT_EQ(storage::FreeFolder(root / name).block, block) << name;
     EXPECT_EQ(storage::FreeFolder(root / "to/c", root / "a/b/c").block, "going") << "it comes late";
 }
