@@ -84,7 +84,9 @@ std::string folder_move_block(const Owners& owners, const std::string& path) {
     if (owners.is_tenant_home(path)) return "tenant";
     if (owners.is_account_root(path)) return "account";
     if (!owners.accounts_under(path).empty()) return "nested";
-    return is_going(path) ? "going" : "";
+    // What comes from another disk has a hidden name until it is whole, and looks like a left-over.
+    const bool arrives = is_hidden_name(base_name(path)) && is_going(parent_path(path));
+    return arrives || is_going(path) ? "going" : "";
 }
 
 FreeFolder::FreeFolder(const std::string& path, const std::string& target) {

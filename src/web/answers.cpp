@@ -28,6 +28,10 @@ Response in_time(Response (*handler)(), std::chrono::seconds patience) {
     start_thread("long-work",
                  [work = std::make_shared<decltype(work)>(std::move(work))] { (*work)(); });
     if (answer.wait_for(patience) == std::future_status::timeout) {
+        // What breaks it off later reaches the log as what escapes a thread.
+        start_thread(
+            "long-work-end",
+            [left = std::make_shared<decltype(answer)>(std::move(answer))] { left->get(); });
         flash("That takes a while, and goes on without you. Look here again later.");
         return redirect(page_before());
     }

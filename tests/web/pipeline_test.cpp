@@ -10,6 +10,8 @@
 #include "core/embedded.h"
 #include "core/settings.h"
 #include "core/texts.h"
+#include "platform/files.h"
+#include "platform/log.h"
 #include "platform/router.h"
 #include "routes.h"
 #include "support/panel.h"
@@ -74,19 +76,26 @@ TEST_F(Pipeline, LetsLongWorkGoOnWhenNobodyWaitsAnyMore) {
         EXPECT_EQ(messages(), "Moved.");
         EXPECT_THROW(web::in_time([]() -> Response { fail(404); }), HttpError);
 
-        const auto lasting = [] {
+        const auto lasting = []() -> Response {
             while (!may_end) ::usleep(1000);
             ended = zarn::request().headers.has("Referer");
-            return Response();
+            throw OsError(EIO, "old backups");
         };
         EXPECT_EQ(web::in_time(lasting, std::chrono::seconds(0)).headers.get("Location"),
                   "/browse/a");
         EXPECT_EQ(messages(),
                   "That takes a while, and goes on without you. Look here again later.");
     }
+    // Nobody is there to hear how it ends, but the log.
+    const testing::TempFolder folder;
+    const auto log = [&] { return read_file(folder / "log"); };
+    open_log({.name = "test", .file = folder / "log"});
     may_end = true;
-    for (int wait = 0; wait < 5000 && !ended; wait++) ::usleep(1000);
+    for (int wait = 0; wait < 5000 && log().find("old backups") == std::string::npos; wait++)
+        ::usleep(1000);
     EXPECT_TRUE(ended);
+    EXPECT_NE(log().find("old backups"), std::string::npos);
+    open_log({});
 }
 
 TEST_F(Pipeline, KnowsEveryUrl) {
