@@ -1,11 +1,16 @@
 #!/bin/bash
 # Puts the panel's site into Apache, at installation and whenever the panel finds the site without the
-# mark in its first line. A former one is kept beside it.
+# newest mark in its first line. A former one is kept beside it, and one that somebody has changed stays,
+# unless its mark is gone.
 set -euo pipefail
 wanted=$(dirname "$0")/zarnstorage.conf
 site=/etc/apache2/sites-available/zarnstorage.conf
+brought=$site.brought  # as it was put there, which tells whether somebody has changed it since
 
-if ! grep -qxsF "$(head -n 1 "$wanted")" $site; then
+if grep -qxsF "$(head -n 1 "$wanted")" $site ||
+    { grep -qs '^# zarnstorage-vhost ' $site && [ -e $brought ] && ! cmp -s $brought $site; }; then
+    cmp -s "$wanted" $site || echo "zarnstorage: kept your own $site."
+else
     if [ -e $site ]; then
         cp $site $site.bak
         echo "zarnstorage: replaced $site; the former file is $site.bak."
@@ -13,9 +18,8 @@ if ! grep -qxsF "$(head -n 1 "$wanted")" $site; then
     cp "$wanted" $site.new
     sync $site.new
     mv $site.new $site  # whole or not at all: without it nobody reaches the panel
-elif ! cmp -s "$wanted" $site; then
-    echo "zarnstorage: kept your own $site."
 fi
+if cmp -s "$wanted" $site; then cp $site $brought; fi
 # Apache takes all of its new limits only when it starts anew. That would keep everybody out until the
 # last transfer has ended, so while there are any it makes do with room for 1024 until its next start.
 room=/etc/apache2/conf-enabled/zarnstorage-room.conf how=reload-or-restart

@@ -153,7 +153,7 @@ std::string incumbent_of(const Owners& owners, const std::string& path,
 // Makes the folder if need be and picks the group: that of the account which already owns the
 // place, else its tenant's.
 Home prepare_home(const std::string& path, const std::string& account) {
-    if (is_closed(path)) throw AccountError(At::folder, "It is being deleted or moved");
+    if (is_going(path)) throw AccountError(At::folder, "It is being deleted or moved");
     Home home{path};
     const Owners owners;
     try {
@@ -303,8 +303,10 @@ void AccountChanges::move(const FtpAccount& account, const std::string& path) {
         leave(home);
         throw AccountError(At::user, reason_of(error));
     }
-    take_from({account.uid}, Owners(), account.real_home);
     follow_suspension(account.name, account.real_home, path);
+    const ClosedFolder closed(account.real_home);
+    lock_.unlock();
+    take_from({account.uid}, Owners(), account.real_home);
 }
 
 void AccountChanges::set_password(const FtpAccount& account, const std::string& password) {

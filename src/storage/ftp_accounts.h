@@ -32,6 +32,7 @@ class AccountChanges {
     // A home must be a real path that an account may have; it is made when it is missing. The
     // account gets it with all that lies there, unless it already belongs to another account.
     void create(const std::string& name, const std::string& password, const std::string& home);
+    // The last change: the others don't wait while all that it leaves behind gets another owner.
     void move(const FtpAccount& account, const std::string& home);
     // Ends the sessions that began with the old one. The accounts of a suspended tenant stay locked.
     void set_password(const FtpAccount& account, const std::string& password);

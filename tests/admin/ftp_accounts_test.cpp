@@ -419,21 +419,30 @@ TEST_F(Admin, DeletingSaysWhatHappened) {
 
 // All its files get another owner: with millions of them that takes many minutes.
 TEST_F(Admin, AnAccountThatGoesKeepsNobodyElseWaiting) {
+    const auto keeps_nobody = [&](const std::string& path, const Values& form) {
+        make_folders(at("alice/nas/many"));
+        std::future<testing::Reply> gone, made;
+        std::optional<testing::DeadServer> many(at("alice/nas/many"));
+        const std::string before = entry("nas");
+        gone = std::async(std::launch::async, [&] { return alice.post(path, form); });
+        while (entry("nas") == before) ::usleep(10'000);
+        made = std::async(std::launch::async, [&] {
+            return admin.post("/users/reset", {{"username", "other"}, {"password", PASSWORD}});
+        });
+        const auto answered = made.wait_for(std::chrono::seconds(10));
+        many.reset();
+        EXPECT_EQ(gone.get().status, 302);
+        return answered == std::future_status::ready;
+    };
+    add(admin, "other");
     add(alice, "nas");
-    make_folders(at("alice/nas/many"));
-    std::future<std::string> gone;
-    std::future<testing::Reply> made;
-    std::optional<testing::DeadServer> many(at("alice/nas/many"));
-    gone = std::async(std::launch::async, [&] {
-        return alice.said(alice.post("/users/delete", {{"username", "nas"}, {"purge", "0"}}));
-    });
-    while (!entry("nas").empty()) ::usleep(10'000);
-    made = std::async(std::launch::async, [&] {
-        return admin.post("/users/add", {{"username", "other"}, {"password", PASSWORD}});
-    });
-    EXPECT_EQ(made.wait_for(std::chrono::seconds(10)), std::future_status::ready);
-    many.reset();
-    EXPECT_EQ(gone.get(), "Account 'nas' deleted. Its folder and data were kept.");
+    EXPECT_TRUE(keeps_nobody("/users/edit?username=nas",
+                             {{"folder_select", "__new__"}, {"new_folder", "new"}}));
+    EXPECT_EQ(owner(at("alice/nas")), "root:tg-alice 755");
+    EXPECT_EQ(alice.said(alice.post("/users/edit?username=nas", {{"folder_select", "nas"}})),
+              "Account 'nas' updated (folder).");
+    EXPECT_TRUE(keeps_nobody("/users/delete", {{"username", "nas"}, {"purge", "0"}}));
+    EXPECT_EQ(owner(at("alice/nas")), "root:tg-alice 755");
 }
 
 TEST_F(Admin, ABackupThatIsRunningKeepsItsAccount) {

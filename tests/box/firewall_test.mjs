@@ -179,6 +179,13 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     const secret = link.split("/").pop();
     assert.equal(inside("sh", "-c", `grep -rhF -e '${secret}' /var/log/apache2 || true`), "");
   });
+  await t.test("a newer site takes the place of the former one, but not of somebody's own", () => {
+    const site = "/etc/apache2/sites-available/zarnstorage.conf", mark = inside("head", "-n", "1", site);
+    const upgraded = (change) =>
+      inside("sh", "-c", `${change}; bash /opt/zarnstorage/deploy/apache/apply-web-redirects.sh >&2; head -n 1 ${site}; tail -n 1 ${site}`);
+    assert.equal(upgraded(`sed -i '1s/v3.*/v3.0/; $a # mine' ${site}`), "# zarnstorage-vhost v3.0\n# mine\n");
+    assert.equal(upgraded(`cp ${site} ${site}.brought`), `${mark}</VirtualHost>\n`);
+  });
   await t.test("an update renews the site of an older release, and certificates that took port 80 for themselves", async () => {
     const site = "/etc/apache2/sites-available/zarnstorage.conf", renewal = "/etc/letsencrypt/renewal/box.example.conf";
     const [mark] = inside("head", "-n", "1", site).split("\n");

@@ -39,6 +39,12 @@ struct Folders : admin::Admin {
         for (const auto& path : paths) form.add("srcs", path_token(path));
         return client.said(client.post("/move", form));
     }
+    // Their way to another disk takes a while.
+    void make_many(const std::string& folder) {
+        make_folders(at(folder));
+        for (int i = 0; i < 20'000; i++)
+            open_file(at(folder + "/") + std::to_string(i), O_CREAT | O_WRONLY);
+    }
 };
 
 TEST_F(Folders, AreCreatedForTheirOwner) {
@@ -200,10 +206,8 @@ TEST_F(Folders, LoseNothingToWhoeverDoesntWaitForAMove) {
 TEST_F(Folders, LeaveNoHalfCopyAfterAPowerCut) {
     make_folders(at("datastore1"));
     ASSERT_TRUE(run({"mount", "-t", "tmpfs", "disk", at("datastore1")}).ok());
-    make_folders(at("alice/many"));
+    make_many("alice/many");
     make_folders(at("alice/late"));
-    for (int i = 0; i < 20'000; i++)
-        open_file(at("alice/many/") + std::to_string(i), O_CREAT | O_WRONLY);
     std::thread moving([&, client = admin]() mutable {
         try {
             move(client, "alice/many", "datastore1");
@@ -215,6 +219,8 @@ TEST_F(Folders, LeaveNoHalfCopyAfterAPowerCut) {
     while (left() == 0) ::usleep(1000);
     const testing::Reply deletion =
         admin.post("/folders/delete", {{"path", path_token("alice/many")}});
+    const testing::Reply upload =
+        alice.upload("/upload?xhr=1&base=" + path_token("many"), {{"late.txt", "x"}});
     const testing::Reply arrival =
         alice.post("/folders/move", {{"path", path_token("late")}, {"dest", path_token("many")}});
     panel.kill();
@@ -223,6 +229,7 @@ TEST_F(Folders, LeaveNoHalfCopyAfterAPowerCut) {
     panel.start();
     EXPECT_EQ(admin.said(deletion), storage::IS_GOING) << "the copy isn't whole yet";
     EXPECT_EQ(alice.said(arrival), storage::IS_GOING) << "it would arrive in the old place";
+    EXPECT_TRUE(upload.has(storage::IS_GOING)) << upload.body;
     for (const double end = steady_now() + 30; left() && steady_now() < end;) ::usleep(10'000);
     EXPECT_EQ(left(), 0u);
     EXPECT_EQ(list_folder(at("alice/many")).size(), 20'000u);
@@ -232,9 +239,7 @@ TEST_F(Folders, LeaveNoHalfCopyAfterAPowerCut) {
 TEST_F(Folders, ArriveWholeWhileSomebodyCallsTheProgramByHand) {
     make_folders(at("datastore1"));
     ASSERT_TRUE(run({"mount", "-t", "tmpfs", "disk", at("datastore1")}).ok());
-    make_folders(at("alice/many"));
-    for (int i = 0; i < 20'000; i++)
-        open_file(at("alice/many/") + std::to_string(i), O_CREAT | O_WRONLY);
+    make_many("alice/many");
     std::thread moving([&, client = admin]() mutable { move(client, "alice/many", "datastore1"); });
     while (list_folder(at("datastore1")).empty()) ::usleep(1000);
     const RunResult second =
@@ -256,9 +261,7 @@ TEST_F(Folders, AreFollowedAfterAPowerCut) {
     add(admin, "nas", "datastore1/nas");
     for (const std::string name : {"one", "selected"}) {
         const std::string source = "alice/laptop/" + name, target = "datastore1/nas/" + name;
-        make_folders(at(source));
-        for (int i = 0; i < 20'000; i++)
-            open_file(at(source + "/") + std::to_string(i), O_CREAT | O_WRONLY);
+        make_many(source);
         run({"chown", "-R", "laptop", at(source)});
         db([&](Db& d) {
             d.run("INSERT INTO jobs(id, owner, name, kind, output) VALUES(?, 'admin', '', '', ?)",
