@@ -41,21 +41,25 @@ panelTest("time, address and disks", async (panel) => {
   await page.clock.runFor(8e3);
   await (await refused).finished();
   assert.equal(await page.textContent("#state"), "Confirming automatically…");
+  const reads = (text) => page.waitForSelector(`#state:has-text('${text}')`);  // it soon goes on from there
+  const changed = reads("These settings have been changed since you opened the page.");
   answer.early = false;  // as when another administrator's change has taken its place
   await page.clock.runFor(4e3);
-  await page.waitForSelector("text=These settings have been changed since you opened the page.");
+  await changed;
   await page.clock.runFor(4e3);
   await page.waitForSelector("#network [value=static]");
 
+  answer.early = true;
   await change();
   await panel.picture(page, "net-confirm");
   const link = await page.getAttribute("a:has-text('confirm from'), a.btn, a[href*='/net/confirm']", "href");
   const confirmed = await panel.open(new URL(link).pathname + new URL(link).search);
   await confirmed.waitForSelector("text=Network settings confirmed");
   await panel.picture(confirmed, "net-confirmed");
-  answer.kept = true;
+  const kept = reads("Network settings confirmed");
+  Object.assign(answer, { early: false, kept: true });
   await page.clock.runFor(7e3);
-  await page.waitForSelector("#state:has-text('Network settings confirmed')");
+  await kept;
   await page.goto("/disks");
   await page.waitForSelector("text=this looks like a test instance");
   await panel.picture(page, "disks");
