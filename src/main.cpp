@@ -92,8 +92,8 @@ void require_settings() {
         throw ValueError("there are no settings in " + DATA_DIR);
 }
 
-// Somebody may call the program by hand, to see what it says. It would take what the running panel is
-// about to copy for left-overs, and delete it.
+// Somebody may call the program by hand, to see what it says. A start removes half-made copies, and
+// would take those that the running panel is making.
 void refuse_second_panel() {
     static const Fd data = open_file(DATA_DIR, O_RDONLY | O_DIRECTORY);
     if (::flock(data.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK)
@@ -105,8 +105,8 @@ void initialise() {
     storage::start_disk_watch();
     make_upload_folder();
     require_settings();
-    init_db();
     refuse_second_panel();
+    init_db();
     migrate_json_to_db();
     load_settings();
     set_up_log();

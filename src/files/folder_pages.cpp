@@ -328,8 +328,10 @@ void finish_moves() {
     if (notes.empty()) return;
     // People may be back sooner.
     const auto closed = std::make_shared<std::deque<storage::ClosedFolder>>();
-    for (const Row& note : notes)
-        for (const char* place : {"source", "target"}) closed->emplace_back(note[place].text());
+    for (const Row& note : notes) {
+        closed->emplace_back(note["source"].text());
+        closed->emplace_back(note["target"].text(), true);
+    }
     start_thread("folder-moves", [notes, closed] {
         for (const Row& note : notes) {
             const std::string source = note["source"].text(), target = note["target"].text();

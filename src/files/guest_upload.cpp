@@ -8,6 +8,7 @@
 #include "platform/router.h"
 #include "scheduler/jobs.h"
 #include "storage/datastores.h"
+#include "storage/ftp_accounts.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
 #include "storage/quota.h"
@@ -133,7 +134,8 @@ Response up_check(const std::string& secret) {
 
 Response up_receive(const std::string& secret) {
     const auto link = open_link(secret);
-    if (link && storage::is_away(link->target_dir)) return answer("busy", 503);
+    if (link && (storage::is_away(link->target_dir) || !storage::takes_files(link->target_dir)))
+        return answer("busy", 503);
     const std::string folder = link ? target_of(*link) : "";
     if (folder.empty()) return answer("invalid", 404);
     if (auto refusal = refuse_early(*link)) return std::move(*refusal);

@@ -9,6 +9,7 @@
 #include "platform/log.h"
 #include "platform/text.h"
 #include "storage/datastores.h"
+#include "storage/folders.h"
 #include "storage/ownership.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
@@ -115,6 +116,8 @@ Outcome receive() {
         Target::in_query() ? storage::safe_subpath(Target().base) : storage::jail_root();
     storage::require_disk(folder);
     if (!is_folder(folder)) return {false, "Target folder does not exist."};
+    // It would be deleted with the others, or left behind.
+    if (!storage::takes_files(folder)) return {false, storage::IS_GOING};
     storage::Reservation room = storage::room_for(session().text("user"));
     const auto admit = [&](uint64_t size) {
         if (!room.reserve(size)) throw OverQuota();

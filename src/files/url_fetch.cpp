@@ -10,6 +10,7 @@
 #include "platform/fixed_texts.h"
 #include "platform/text.h"
 #include "storage/datastores.h"
+#include "storage/folders.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
 #include "storage/quota.h"
@@ -73,6 +74,7 @@ std::string fetch_into_folder(const std::string& url) {
     if (is_dangerous(address->name)) throw ValueError(FORBIDDEN_TYPE);
     const std::string folder = target_folder();
     if (!storage::has_folder(folder)) throw ValueError("Target folder does not exist.");
+    if (!storage::takes_files(folder)) throw ValueError(storage::IS_GOING);
 
     storage::Reservation room = storage::room_for(session().text("user"));
     Spool spool = new_spool(Folder(folder));

@@ -5,6 +5,7 @@
 
 #include <mutex>
 #include <thread>
+#include <utility>
 
 #include "accounts/links.h"
 #include "core/constants.h"
@@ -24,6 +25,7 @@ struct Change {
     std::mutex lock;                // also over the files
     std::string token;              // of the one whose timer runs
     bool old_address_gone = false;  // before, a confirmation would only tell that it still answers
+    std::string kept;               // the last one: its page may ask again, or hear of it late
 } change;
 
 json read_marker() {
@@ -214,6 +216,11 @@ bool comes_too_early(const std::string& token) {
     return !token.empty() && same_secret(token, change.token);
 }
 
+bool was_kept(const std::string& token) {
+    std::lock_guard hold(change.lock);
+    return !token.empty() && same_secret(token, change.kept);
+}
+
 }  // namespace
 
 bool net_change_pending() {
@@ -288,7 +295,7 @@ bool net_confirm(const std::string& token) {
             return false;
         remove_file(NET_MARKER);
         flush_disk(DATA_DIR);  // it must not come back with a power cut
-        change.token.clear();
+        change.kept = std::exchange(change.token, "");
         ::unlink(NET_BAK);
     }
     log_warning("network: change confirmed and persisted");
@@ -299,7 +306,8 @@ Response net_confirm_route() {
     const std::string token = request().query.get("token");
     const bool ok = net_confirm(token);
     const bool early = !ok && comes_too_early(token);
-    if (!request().query.get("ajax").empty()) return json_response({{"ok", ok}, {"early", early}});
+    if (!request().query.get("ajax").empty())
+        return json_response({{"ok", ok}, {"early", early}, {"kept", was_kept(token)}});
     return web::render(
         "NET_CONFIRMED",
         {{"ok", ok}, {"early", early}, {"base", accounts::base_for(request().host_name())}});

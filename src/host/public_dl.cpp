@@ -19,7 +19,8 @@ namespace {
 
 constexpr Setting PORT = "public_dl_port";
 constexpr const char* PUBLIC_DL_CONF = "/etc/apache2/sites-enabled/zarn-public-dl.conf";
-// Stands while Apache may not have seen the site as it is. With the host it starts anew and sees it.
+// This file exists while a running Apache may still have the former site. It goes when the host starts
+// anew, as Apache does.
 constexpr const char* UNSEEN = "/run/zarnstorage-public-port";
 
 // What the panel's own site does for uploads, downloads and the log, this one does too: see

@@ -250,7 +250,8 @@ Response pw_reset_vault() {
             "AND (? = '' OR revision = ?)",
             account->name, account->owner, seen, seen);
     });
-    if (!deleted && !seen.empty()) return to_page();
+    if (!deleted && !seen.empty())
+        return to_page("The vault has changed since you opened this page. Nothing was deleted.");
     log_warning("pw vault RESET (deleted) by owner=%s pwm_user=%s", owner(), account->name);
     flash("Vault deleted. Open the extension — it will let you create a fresh one.");
     return to_page();

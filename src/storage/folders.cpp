@@ -95,7 +95,7 @@ FreeFolder::FreeFolder(const std::string& path, const std::string& target) {
     if (block.empty() && is_closed(target)) block = "going";
     if (!block.empty()) return;
     closed_.emplace(path);
-    if (!target.empty()) arriving_.emplace(target);
+    if (!target.empty()) arriving_.emplace(target, true);
 }
 
 json_array dest_folders(const std::string& chosen) {

@@ -123,7 +123,7 @@ std::string delete_user(const std::string& name) {
 
 struct ClosedFolders {
     std::mutex lock;
-    std::multiset<std::string> paths;
+    std::multiset<std::pair<std::string, bool>> paths;  // and whether each stays
 };
 ClosedFolders& closed_folders() {
     static ClosedFolders& folders = *new ClosedFolders;
@@ -304,7 +304,7 @@ void AccountChanges::move(const FtpAccount& account, const std::string& path) {
         throw AccountError(At::user, reason_of(error));
     }
     follow_suspension(account.name, account.real_home, path);
-    const ClosedFolder closed(account.real_home);
+    const ClosedFolder closed(account.real_home, true);
     lock_.unlock();
     take_from({account.uid}, Owners(), account.real_home);
 }
@@ -389,28 +389,34 @@ void open_homes_to_ftp() {
     account_tool({"systemctl", "try-restart", "vsftpd"});
 }
 
-ClosedFolder::ClosedFolder(std::string path) : path_(std::move(path)) {
+ClosedFolder::ClosedFolder(std::string path, bool stays) : path_(std::move(path)), stays_(stays) {
     std::lock_guard lock(closed_folders().lock);
-    closed_folders().paths.insert(path_);
+    closed_folders().paths.emplace(path_, stays_);
 }
 
 ClosedFolder::~ClosedFolder() {
     std::lock_guard lock(closed_folders().lock);
     auto& paths = closed_folders().paths;
-    paths.erase(paths.find(path_));
+    paths.erase(paths.find({path_, stays_}));
 }
 
 bool is_closed(const std::string& folder) {
     std::lock_guard lock(closed_folders().lock);
-    return std::ranges::any_of(closed_folders().paths, [&](const std::string& closed) {
-        return is_within(folder, closed);
-    });
+    return std::ranges::any_of(closed_folders().paths,
+                               [&](const auto& closed) { return is_within(folder, closed.first); });
 }
 
 bool is_going(const std::string& folder) {
     std::lock_guard lock(closed_folders().lock);
-    return std::ranges::any_of(closed_folders().paths, [&](const std::string& closed) {
-        return is_within(closed, folder) || is_within(folder, closed);
+    return std::ranges::any_of(closed_folders().paths, [&](const auto& closed) {
+        return is_within(closed.first, folder) || is_within(folder, closed.first);
+    });
+}
+
+bool takes_files(const std::string& folder) {
+    std::lock_guard lock(closed_folders().lock);
+    return std::ranges::none_of(closed_folders().paths, [&](const auto& closed) {
+        return !closed.second && is_within(folder, closed.first);
     });
 }
 

@@ -58,14 +58,17 @@ void finish_homes();
 // deleted, or moved. "folder/." closes the folder itself, but nothing that lies in it.
 class ClosedFolder {
   public:
-    explicit ClosedFolder(std::string path);
+    // One that `stays` is only left in peace for a while, and takes files all the same.
+    explicit ClosedFolder(std::string path, bool stays = false);
     ~ClosedFolder();
     ClosedFolder(const ClosedFolder&) = delete;
 
   private:
     const std::string path_;
+    const bool stays_;
 };
-bool is_closed(const std::string& folder);  // one is around it
-bool is_going(const std::string& folder);   // that, or one is in there
+bool is_closed(const std::string& folder);    // one is around it
+bool is_going(const std::string& folder);     // that, or one is in there
+bool takes_files(const std::string& folder);  // they don't go with it, or stay behind
 
 }  // namespace zarn::storage

@@ -30,7 +30,7 @@ bool make_folder(const Owners& owners, const std::string& real_path);
 // Whether a folder belongs to the number of somebody who doesn't live there: a power cut leaves some so
 // when an account goes, and disks from another box come with them.
 bool is_left_behind(const Owners& owners, const std::string& real_path, uid_t owner);
-// Opens those above a path to whoever gets it: they let nobody else through.
+// Opens such folders above a path to whoever gets it: so far they let nobody else through.
 void open_way(const Owners& owners, const std::string& real_path);
 
 // Gives what lies at a path, with everything below, to whom it belongs there. The homes of other

@@ -36,7 +36,7 @@ struct Known {
     double since = 0;        // when the last of them began
 
     bool is_good(double oldest) const { return started >= std::max(oldest, changed); }
-    // What came past the panel may have gone through it, before anybody saw it.
+    // Never below nothing: files that came by FTP can be deleted here before anybody has counted them.
     static uint64_t sum(uint64_t found, uint64_t change) {
         return uint64_t(std::max<int64_t>(0, int64_t(found + change)));
     }

@@ -5,6 +5,7 @@
 #include "admin/ftp.h"
 #include "admin/ftp_accounts.h"
 #include "core/db.h"
+#include "storage/path_tokens.h"
 #include "support/trouble.h"
 
 namespace zarn::admin {
@@ -430,6 +431,11 @@ TEST_F(Admin, AnAccountThatGoesKeepsNobodyElseWaiting) {
             return admin.post("/users/reset", {{"username", "other"}, {"password", PASSWORD}});
         });
         const auto answered = made.wait_for(std::chrono::seconds(10));
+        Client uploading = alice;
+        EXPECT_EQ(
+            uploading.upload("/upload?xhr=1&base=" + storage::path_token("nas"), {{"new.txt", "x"}})
+                .status,
+            200);
         many.reset();
         EXPECT_EQ(gone.get().status, 302);
         return answered == std::future_status::ready;

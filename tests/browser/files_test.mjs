@@ -325,6 +325,26 @@ panelTest("a dialog takes the focus, keeps it and gives it back", settings, asyn
   }
 });
 
+panelTest("what is new after an upload waits until nobody is disturbed", settings, async (panel) => {
+  fill(join(panel.storage, "alice"), { "old.txt": "x", "picture.svg": `<svg xmlns="http://www.w3.org/2000/svg"/>` });
+  const page = await panel.open("/browse/", { user: "alice" });
+  const box = page.locator(".selchk").first();
+  let files = 2;
+  for (const [start, end] of [
+    [() => page.fill("#newfolder", "half a na"), () => page.fill("#newfolder", "")],
+    [() => box.check(), () => box.uncheck()],
+    [() => page.click("[title='picture.svg']"), () => page.click("#viewer [data-close]")],
+  ]) {
+    await start();
+    await page.setInputFiles("#filepick", { name: `${files}.txt`, mimeType: "text/plain", buffer: Buffer.from("a") });
+    await page.locator(".up.done").waitFor();
+    await page.waitForTimeout(1500);
+    assert.equal(await page.locator("#files tbody tr").count(), files, "the page was loaded anew");
+    await end();
+    await page.locator("#files tbody tr").nth(files++).waitFor();
+  }
+});
+
 panelTest("what can't be shown says so", settings, async (panel) => {
   fill(join(panel.storage, "alice"), { "half a picture.jpg": "x", "half a song.mp3": "x" });
   const page = await panel.open("/browse/", { user: "alice" });

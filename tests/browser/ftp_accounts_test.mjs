@@ -39,14 +39,16 @@ panelTest("an account gets a new folder and password, and goes", { web_users: { 
   const before = secret("laptop"), sent = [];
   page.on("request", (request) => { if (request.method() === "POST") sent.push(request.url()); });
   // The second of two quick taps may meet the button that has just come there.
-  const tapTwice = async (button, answer) => {
-    await button.click();
-    const { x, y } = await page.locator(answer).boundingBox();
-    await page.mouse.click(x + 5, y + 5);
-    await page.waitForTimeout(100);
+  const tapTwice = async (button, box) => {
+    const answers = await button.evaluate((button, box) => {
+      button.click();
+      const answer = document.querySelector(`${box} .ends :last-child`), { x, y } = answer.getBoundingClientRect();
+      return document.elementFromPoint(x + 5, y + 5) === answer;
+    }, box);
+    assert.equal(answers, false);
   };
   for (const no of [() => page.keyboard.press("Escape"), () => page.click("#pwbox >> text=Cancel")]) {
-    await tapTwice(row.locator("text=Reset password"), "#pwbox >> text=Set new password");
+    await tapTwice(row.locator("text=Reset password"), "#pwbox");
     await no();
     assert.equal(await page.isVisible("#pwbox"), false);
   }
@@ -63,7 +65,7 @@ panelTest("an account gets a new folder and password, and goes", { web_users: { 
 
   sent.length = 0;
   for (const no of [() => page.keyboard.press("Escape"), () => page.click("#delbox >> text=Cancel")]) {
-    await tapTwice(row.locator("text=Delete"), "#delbox >> text=Delete with all data");
+    await tapTwice(row.locator("text=Delete"), "#delbox");
     for (const key of ["Enter", "Enter"]) await page.keyboard.press(key);  // two quick OKs
     await no();
     assert.equal(await page.isVisible("#delbox"), false);

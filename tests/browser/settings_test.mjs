@@ -33,6 +33,13 @@ panelTest("the page begins with a list that leads to every card", { web_users: {
   const test = page.locator("form:has([value=smtptest]) button");
   await page.fill("#smtphost", "mail.backup.example");
   assert.ok(await test.isDisabled());
+  for (const [security, port] of [["ssl", "465"], ["none", "25"], ["starttls", "587"]]) {  // as it reads there
+    await page.selectOption("#security", security);
+    assert.equal(await page.inputValue("#smtpport"), port);
+  }
+  await page.fill("#smtpport", "2525");
+  await page.selectOption("#security", "ssl");
+  assert.equal(await page.inputValue("#smtpport"), "2525");
   await page.click("text=Save mail settings");
   await page.locator(".flash.ok", { hasText: "Mail settings saved." }).waitFor();
   assert.ok(await test.isEnabled());

@@ -328,11 +328,12 @@ panelTest("after the automatic sign-out people sign in and go on, with what they
   await page.goto("/scheduler/new");
   assert.equal(await page.inputValue("textarea"), "");
 
-  // Somebody signed in anew in another tab: this page is older than that.
+  // Somebody signed out and in again in another tab: this page is older than that.
   await page.fill("[name=name]", "My job");
   await page.fill("textarea", "echo four");
   const tab = await page.context().newPage();
-  await tab.goto("/login");
+  await tab.goto("/");
+  await tab.click("#sb >> text=Log out");
   await tab.fill("#username", "acme");
   await tab.fill("#password", password);
   await tab.press("#password", "Enter");

@@ -219,6 +219,8 @@ TEST_F(Folders, LeaveNoHalfCopyAfterAPowerCut) {
     while (left() == 0) ::usleep(1000);
     const testing::Reply deletion =
         admin.post("/folders/delete", {{"path", path_token("alice/many")}});
+    const testing::Reply upload =
+        alice.upload("/upload?xhr=1&base=" + path_token("many"), {{"late.txt", "x"}});
     const testing::Reply arrival =
         alice.post("/folders/move", {{"path", path_token("late")}, {"dest", path_token("many")}});
     panel.kill();
@@ -227,6 +229,7 @@ TEST_F(Folders, LeaveNoHalfCopyAfterAPowerCut) {
     panel.start();
     EXPECT_EQ(admin.said(deletion), storage::IS_GOING) << "the copy isn't whole yet";
     EXPECT_EQ(alice.said(arrival), storage::IS_GOING) << "it would arrive in the old place";
+    EXPECT_TRUE(upload.has(storage::IS_GOING)) << upload.body;
     for (const double end = steady_now() + 30; left() && steady_now() < end;) ::usleep(10'000);
     EXPECT_EQ(left(), 0u);
     EXPECT_EQ(list_folder(at("alice/many")).size(), 20'000u);

@@ -221,7 +221,9 @@ TEST_F(Network, AnAdministratorChangesItFromTheSettings) {
     while (!net_status().ip.empty()) usleep(10'000);
     usleep(200'000);
     EXPECT_EQ(member(stranger.get(link + "&ajax=1").as_json(), "ok"), true);
-    EXPECT_EQ(stranger.get(link + "&ajax=1").as_json(), json({{"ok", false}, {"early", false}}));
+    EXPECT_EQ(stranger.get(link + "&ajax=1").as_json(),
+              json({{"ok", false}, {"early", false}, {"kept", true}}));
+    EXPECT_EQ(member(stranger.get("/net/confirm?token=x&ajax=1").as_json(), "kept"), false);
 
     // The card has another name by now, and somebody has just asked for an address by hand.
     replace_file(NET_CONF, "auto old0\niface old0 inet dhcp\n");

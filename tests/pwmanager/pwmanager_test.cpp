@@ -190,7 +190,7 @@ TEST_F(PasswordManager, AnOldPageRemovesNothingNew) {
     EXPECT_TRUE(done.starts_with("Vault deleted.")) << done;
     const std::string token = token_of("alice");
     ASSERT_EQ(put(token, "AAI=", 0).status, 200);
-    EXPECT_EQ(reset_on(lost), "");
+    EXPECT_TRUE(reset_on(lost).ends_with("Nothing was deleted."));
     EXPECT_EQ(api("GET", "vault", token).as_json().at("blob"), "AAI=");
 
     remove_on(alice.get("/passwords").body);

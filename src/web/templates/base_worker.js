@@ -1,17 +1,14 @@
 // Installs the service worker. A new version takes over at once, and the page reloads with it as soon
-// as nobody loses anything by that: an upload on its way, a film, what somebody has typed.
+// as nobody loses anything by that.
 if ("serviceWorker" in navigator) {
   const workers = navigator.serviceWorker;
   const hadWorker = Boolean(workers.controller);
   let reloading = false;
-  const atWork = () => isLeaving() || document.querySelector("#progress:not([hidden])") ||
-    [...document.querySelectorAll("video")].some((film) => !film.paused) ||
-    [...document.querySelectorAll("main :is(input,textarea)")].some((field) => field.value !== field.defaultValue);
   workers.addEventListener("controllerchange", () => {
     if (!hadWorker || reloading) return;
     reloading = true;
     const reload = () => {
-      if (atWork()) return setTimeout(reload, 1000);
+      if (isAtWork() || document.querySelector("#progress:not([hidden])")) return setTimeout(reload, 1000);
       location.reload();
     };
     reload();

@@ -5,7 +5,7 @@
   const token = {{ token|tojson }}, target = {{ (link(new_base) if new_base and not behind_nat else "")|tojson }};
   const moves = target && new URL(target).host !== location.host, asks = {{ behind_nat|tojson }} || (target && !moves);
   const state = document.getElementById("state");
-  let left = {{ secs }}, ticks = 0, gone = 0, open = 0, done = false;
+  let left = {{ secs }}, ticks = 0, gone = 0, done = false;
 
   const end = (text, colour, wait) => {
     done = true;
@@ -14,12 +14,10 @@
     setTimeout(() => { if (!isLeaving()) location.href = {{ url_for("settings")|tojson }}; }, wait);
   };
   const confirmChange = async () => {
-    open++;
-    const { ok, early } = await fetch(`/net/confirm?token=${encodeURIComponent(token)}&ajax=1`, { cache: "no-store" })
-      .then((reply) => reply.json()).finally(() => open--);
-    // Only one of several answers says that the change stays, and it may come last.
-    if (done || early || (!ok && open)) return;
-    if (ok) end("✓ " + {{ t("net_ok_title")|tojson }}, "#2f9d5f", 1500);
+    const reply = await fetch(`/net/confirm?token=${encodeURIComponent(token)}&ajax=1`, { cache: "no-store" });
+    const { early, kept } = await reply.json();
+    if (done || early) return;
+    if (kept) end("✓ " + {{ t("net_ok_title")|tojson }}, "#2f9d5f", 1500);  // perhaps over the link
     else end({{ t("fw_changed")|tojson }}, "#b3261e", 4000);  // another change has taken its place
   };
   // The new address needs some seconds after the old one has gone, however long that takes.

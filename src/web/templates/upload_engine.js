@@ -17,7 +17,7 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
   let reload = 0;
   const CANCELLED = ["off", "✗", {{ t("cancelled")|tojson }}];
 
-  const reloadSoon = () => { reload = setTimeout(() => isLeaving() ? reloadSoon() : location.reload(), RELOAD_MS); };
+  const reloadSoon = () => { reload = setTimeout(() => isAtWork() ? reloadSoon() : location.reload(), RELOAD_MS); };
 
   // --- What people see of it ---
 
