@@ -135,10 +135,6 @@ Upload read_upload() {
 }
 
 Response store_vault(const Account& caller) {
-    // Each waits in memory until it is whole, and may never be.
-    static auto& arriving = *new web::Place::Table{.most = 8};
-    const web::Place place(arriving, caller.name);
-    if (!place) refuse(429, "busy");
     Upload upload = read_upload();
     const size_t size = upload.blob.size();
     const double updated = now();
@@ -215,6 +211,11 @@ Response pw_meta() {
 
 Response pw_vault() {
     const Account caller = require_account();
+    // Each takes several times its size in memory; and one that arrives waits there until it is whole, and may
+    // never be.
+    static auto& in_memory = *new web::Place::Table{.most = 8};
+    const web::Place place(in_memory, caller.name);
+    if (!place) refuse(429, "busy");
     return request().method == "PUT" ? store_vault(caller)
                                      : show_vault(caller, "revision, updated, blob");
 }

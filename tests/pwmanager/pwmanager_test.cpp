@@ -441,7 +441,7 @@ TEST_F(PasswordManager, AsksForACodeWhereTheOwnerWantsIt) {
 }
 
 // Each of them waits in the memory that everybody shares.
-TEST_F(PasswordManager, TakesFewUploadsAtOnce) {
+TEST_F(PasswordManager, KeepsFewVaultsInMemoryAtOnce) {
     create(alice, "alice");
     const std::string token = token_of("alice");
     std::vector<std::unique_ptr<testing::Connection>> browsers;
@@ -450,6 +450,7 @@ TEST_F(PasswordManager, TakesFewUploadsAtOnce) {
         begin(*browsers.back(), "PUT /api/pw/vault", token, PW_PUT_MAX);
     }
     EXPECT_EQ(error(put(token, "AAE=", 0)), "429 busy");
+    EXPECT_EQ(error(api("GET", "vault", token)), "429 busy");
 }
 
 // While an upload or a password check lasts, the owner may take the access away.
