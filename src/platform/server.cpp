@@ -2,6 +2,7 @@
 
 #include <arpa/inet.h>
 #include <grp.h>
+#include <malloc.h>
 #include <netdb.h>
 #include <netinet/tcp.h>
 #include <poll.h>
@@ -23,6 +24,7 @@
 #include "platform/clock.h"
 #include "platform/errors.h"
 #include "platform/log.h"
+#include "platform/publish.h"
 #include "platform/text.h"
 
 namespace zarn {
@@ -36,6 +38,7 @@ using Refusal = beast::http::error;
 constexpr size_t MOST_HEAD = 64 << 10;    // request line and headers; links carry long tokens
 constexpr size_t IDLE_BUFFER = 4 << 10;   // what a sleeping connection keeps
 constexpr size_t SHORT_REST = 256 << 10;  // of a body: worth reading to keep the connection
+constexpr size_t LARGE_TEXT = 1 << 20;    // more than any usual page
 constexpr uint64_t PACKET = 64 << 10;     // no packet is larger
 constexpr int LINGER = 30;                // seconds of silence that end a refused body
 // Handlers render pages and read databases here. Pages that are never touched cost nothing, and
@@ -149,6 +152,27 @@ void set_silence(int socket, int seconds) {
     timeval limit{seconds, 0};
     setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
     setsockopt(socket, SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit);
+}
+
+// Clients may read slowly, or not at all: a few that ask for large pages would fill the memory. So these
+// wait in a file.
+void put_aside(Response& response) {
+    const auto* text = std::get_if<std::string>(&response.body);
+    if (!text || text->size() <= LARGE_TEXT) return;
+    try {
+        Spool spool = new_spool(spool_folder());
+        spool.write(*text);
+        response.body = FileSlice{std::make_shared<Fd>(std::move(spool.fd)), 0, spool.size};
+    } catch (const OsError&) {
+        // No room there: it goes out all the same.
+    }
+}
+
+// As it comes, the allocator keeps up to 64 MB for each of 8 threads per processor, once they have made a
+// large page.
+void give_memory_back() {
+    ::mallopt(M_MMAP_THRESHOLD, 1 << 20);
+    ::mallopt(M_TRIM_THRESHOLD, 1 << 20);
 }
 
 class Connection {
@@ -357,7 +381,9 @@ class Connection {
 
     Response handle(Request& request) {
         try {
-            return options_.handle(request);
+            Response response = options_.handle(request);
+            put_aside(response);
+            return response;
         } catch (...) {
             log_exception("unhandled error in %s", request.endpoint);
             return text_response("Internal Server Error", "text/plain", 500);
@@ -538,6 +564,7 @@ void* run_connection(void* argument) {
 }  // namespace
 
 void serve(const ServerOptions& options) {
+    give_memory_back();
     signal(SIGPIPE, SIG_IGN);  // sendfile() to a client that has gone
     const Fd port = listen_on(options.host, options.port);
     if (!options.socket.empty())

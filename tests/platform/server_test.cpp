@@ -5,11 +5,13 @@
 #include <grp.h>
 #include <gtest/gtest.h>
 #include <netinet/in.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <unistd.h>
 
 #include <atomic>
+#include <deque>
 #include <thread>
 
 #include "platform/clock.h"
@@ -40,6 +42,7 @@ Response answer(Request& request) {
         set_cookie(response, "b", "2");
         return response;
     }
+    if (request.path == "/large") return text_response(std::string(40 << 20, 'x'), "text/plain");
     if (request.path == "/huge") {
         char name[] = "/tmp/server-test-XXXXXX";
         Fd file(mkstemp(name));
@@ -120,6 +123,11 @@ class Client {
     Client& hang_up() {
         shutdown(socket_.get(), SHUT_WR);
         return *this;
+    }
+
+    bool has_answer() {
+        char first;
+        return recv(socket_.get(), &first, 1, MSG_PEEK) == 1;
     }
 
     // What comes until the text ends like that, or, without an end, until the server closes.
@@ -320,6 +328,21 @@ TEST(Server, GivesUpOnClientsThatStopReading) {
     stalled.send("GET /huge HTTP/1.1\r\nHost: box\r\nRange: bytes=0-199999999\r\n\r\n");
     std::this_thread::sleep_for(std::chrono::seconds(5));
     EXPECT_LT(stalled.read().size(), 200000000u);
+}
+
+TEST(Server, KeepsNoLargeAnswersInMemoryForClientsThatDontRead) {
+    const auto peak = [] {
+        rusage used{};
+        getrusage(RUSAGE_SELF, &used);
+        return used.ru_maxrss / 1024;
+    };
+    EXPECT_EQ(body(get("/large")), std::string(40 << 20, 'x'));
+    const long before = peak();
+    std::deque<Client> stalled;
+    for (int i = 0; i < 20; i++)
+        ASSERT_TRUE(
+            stalled.emplace_back().send("GET /large HTTP/1.1\r\nHost: box\r\n\r\n").has_answer());
+    EXPECT_LT(peak() - before, 400) << "MB";
 }
 
 TEST(Server, StreamsAndNeverPassesOffABrokenAnswerAsWhole) {
