@@ -50,8 +50,8 @@ std::string order_of(std::string_view name) {
     return order;
 }
 
-// The first `most` of a folder; the others are counted in `left_out`.
-std::vector<Item> items_of(const std::string& folder, std::vector<Entry> entries, size_t most,
+// The first of a folder; the others are counted in `left_out`.
+std::vector<Item> items_of(const std::string& folder, std::vector<Entry> entries,
                            size_t& left_out) {
     std::vector<Item> items;
     items.reserve(entries.size());
@@ -66,12 +66,20 @@ std::vector<Item> items_of(const std::string& folder, std::vector<Entry> entries
     const auto comes_first = [](const Item& a, const Item& b) {
         return a.is_dir != b.is_dir ? a.is_dir : a.order < b.order;
     };
-    if (items.size() > most) {
-        std::nth_element(items.begin(), items.begin() + long(most), items.end(), comes_first);
-        left_out = items.size() - most;
-        items = {std::move_iterator(items.begin()), std::move_iterator(items.begin() + long(most))};
+    const size_t all = items.size();
+    if (all > MOST_ROWS) {
+        const auto end = items.begin() + long(MOST_ROWS);
+        std::nth_element(items.begin(), end, items.end(), comes_first);
+        items = {std::move_iterator(items.begin()), std::move_iterator(end)};
     }
     std::stable_sort(items.begin(), items.end(), comes_first);
+    // A row names its path several times. One of 4 KB takes the room of 30.
+    const size_t below = storage::rel_path(folder).size();
+    size_t room = MOST_ROWS, shown = 0;
+    for (; shown < items.size() && room; shown++)
+        room -= std::min(room, 1 + (below + items[shown].name.size()) / 128);
+    items.erase(items.begin() + long(shown), items.end());
+    left_out = all - shown;
     return items;
 }
 
@@ -162,7 +170,7 @@ json_array list_entries(const std::string& folder, size_t* left_out) {
     }
     size_t others = 0;
     const std::vector<Item> items =
-        items_of(folder, std::move(found), MOST_ROWS, left_out ? *left_out : others);
+        items_of(folder, std::move(found), left_out ? *left_out : others);
     Rows rows(folder, *open, items);
     json_array entries;
     entries.reserve(items.size());

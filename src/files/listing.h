@@ -19,8 +19,8 @@ namespace zarn::files {
 constexpr size_t MOST_ROWS = 20'000;
 
 // Folders first, then by name without regard to case. Nothing where there is no folder; an OsError
-// (ENOMEDIUM) for one that can't be read. Of a large one the first MOST_ROWS; `left_out` says how
-// many more it holds.
+// (ENOMEDIUM) for one that can't be read. Of a large one the first MOST_ROWS, or fewer where paths are long;
+// `left_out` says how many more it holds.
 json_array list_entries(const std::string& folder, size_t* left_out = nullptr);
 int64_t count_selectable(const json_array& entries);  // all but locked folders
 

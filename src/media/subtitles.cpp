@@ -47,8 +47,10 @@ std::vector<Subtitle> Subtitles::of(const std::string& film) {
     auto file = std::lower_bound(files_.begin(), files_.end(), stem,
                                  [](const File& a, const std::string& b) { return a.stem < b; });
     std::vector<const File*> own;
-    for (; file != files_.end() && file->stem.starts_with(stem) && left_; ++file, left_--)
+    for (; file != files_.end() && file->stem.starts_with(stem) && left_; ++file) {
         own.push_back(&*file);
+        left_ -= std::min(left_, 1 + file->path.size() / 256);  // the page names its path
+    }
     std::sort(own.begin(), own.end(),
               [](const File* a, const File* b) { return a->position < b->position; });
     std::vector<Subtitle> found;

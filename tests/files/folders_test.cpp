@@ -4,6 +4,7 @@
 #include <sys/mount.h>
 #include <unistd.h>
 
+#include <future>
 #include <thread>
 
 #include "admin/fixture.h"
@@ -46,6 +47,24 @@ struct Folders : admin::Admin {
             open_file(at(folder + "/") + std::to_string(i), O_CREAT | O_WRONLY);
     }
 };
+
+TEST_F(Folders, OfManyFilesDontFillTheMemory) {
+    make_many("alice/many");
+    const auto peak = [] {  // MB
+        const std::string id = trim(run({"pgrep", "-x", "zarnstorage"}).out);
+        const std::string status = read_file("/proc/" + id + "/status");
+        return *parse_int(split_words(status.substr(status.find("VmHWM:")))[1]) / 1024;
+    };
+    EXPECT_EQ(alice.get("/browse/many").status, 200);
+    const int64_t before = peak();
+    std::vector<std::future<int>> pages;
+    for (int i = 0; i < 16; i++)
+        pages.push_back(std::async(std::launch::async, [browser = alice]() mutable {
+            return browser.get("/browse/many").status;
+        }));
+    for (auto& page : pages) EXPECT_EQ(page.get(), 200);
+    EXPECT_LT(peak() - before, 500);
+}
 
 TEST_F(Folders, AreCreatedForTheirOwner) {
     add(alice, "laptop");

@@ -183,6 +183,17 @@ TEST_F(Listing, SearchStopsAtItsLimits) {
     EXPECT_EQ(text_of(member(shown[0], "name")), "Z");
     EXPECT_EQ(text_of(member(shown[1], "name")), "x0");
     EXPECT_EQ(search_files(STORAGE_ROOT + "/above/crowd", "X").entries.size(), 500u);
+
+    // Each row names its path several times: of these, some would fill the panel's memory.
+    std::string deep;
+    for (int i = 0; i < 15; i++) deep += std::string(250, 'd') + "/";
+    make(deep);
+    deep.pop_back();
+    fill(deep, 0, 2000, "x");
+    left_out = 0;
+    const size_t rows = list_entries(join_path(STORAGE_ROOT, deep), &left_out).size();
+    EXPECT_EQ(rows + left_out, 2000u);
+    EXPECT_LT(rows, 700u);
     for (int i = 0; i < 60001; i += 6000)
         EXPECT_EQ(search_files(STORAGE_ROOT + "/above/crowd", format("x%d", i)).entries.empty(),
                   false);
