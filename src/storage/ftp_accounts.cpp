@@ -416,7 +416,8 @@ bool is_going(const std::string& folder) {
 bool takes_files(const std::string& folder) {
     std::lock_guard lock(closed_folders().lock);
     return std::ranges::none_of(closed_folders().paths, [&](const auto& closed) {
-        return !closed.second && is_within(folder, closed.first);
+        const auto& [path, stays] = closed;
+        return !stays && is_within(folder, path);
     });
 }
 
