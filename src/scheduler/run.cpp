@@ -188,12 +188,18 @@ class WorkFolder {
         owner_.make(name_, 0700);
     }
 
-    // A script may leave what can't be copied, such as folders without end, and runs all the same.
+    // A script may leave what can't be copied, such as folders without end or names for gigabytes of memory,
+    // and runs all the same.
     void copy_state() const {
         const std::string copy = join_path(parent_path(folders.run), former_state_);
-        const auto copied = run({"cp", "-a", folders.state, copy});
+        std::string why;  // no more than the first complaints: each file can be one
+        const auto copied = run({"prlimit", "--data=100000000", "cp", "-a", folders.state, copy},
+                                {.on_err = [&](std::string_view text) {
+                                    if (why.size() < 1000) why += text;
+                                }});
         if (copied.ok()) return;
-        log_warning("scheduler: %s can't be taken back: %s", folders.state, cut(copied.err, 200));
+        log_warning("scheduler: %s can't be taken back: %s", folders.state,
+                    cut(valid_utf8(why), 200));
         owner_.remove_tree(former_state_);
     }
 

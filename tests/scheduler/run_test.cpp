@@ -6,6 +6,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/mount.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 #include <future>
@@ -209,6 +210,27 @@ TEST_F(Runs, GoOnWhateverTheyLeaveInTheirState) {
     const Job job =
         add("cd $STATE_DIR; for i in $(seq 500); do mkdir -p 1234567890 && cd -P 1234567890; done");
     for (int i = 0; i < 2; i++) EXPECT_EQ(start(job).status, "ok");
+}
+
+TEST_F(Runs, TakeNoMemoryFromThePanelWithWhatTheyLeave) {
+    // So deep that no file can be copied. Each would be a complaint of 16 KB.
+    const Job job = add(R"(python3 - <<'END'
+import os
+os.chdir(os.environ["STATE_DIR"])
+for i in range(15):
+    os.makedirs("\1a" * 127, exist_ok=True)
+    os.chdir("\1a" * 127)
+for i in range(10000): open(f"{i:05}" + "\1a" * 125, "w").close()
+END)");
+    const auto peak = [] {
+        rusage used{};
+        getrusage(RUSAGE_SELF, &used);
+        return used.ru_maxrss / 1024;
+    };
+    EXPECT_EQ(start(job).status, "ok");
+    const long before = peak();
+    EXPECT_EQ(start(job).status, "ok");
+    EXPECT_LT(peak() - before, 600) << "MB";
 }
 
 TEST_F(Runs, EndAsTheirScriptsDo) {
