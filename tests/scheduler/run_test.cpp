@@ -8,6 +8,7 @@
 #include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 
 #include <future>
 #include <thread>
@@ -302,6 +303,26 @@ TEST_F(Runs, LeaveRoomOnTheDiskForEverybodyElse) {
         EXPECT_NE(result.err.find(why), std::string::npos) << result.err;
         run({"umount", "-l", STORAGE_ROOT});
     }
+}
+
+TEST_F(Runs, LeaveRoomForFilesAlsoWhenTheyBegin) {
+    ASSERT_TRUE(run({"mount", "-t", "tmpfs", "-o", "nr_inodes=150000", "disk", STORAGE_ROOT}).ok());
+    make_folders(at("alice"));
+    const Job job =
+        add("cd $STATE_DIR; [ -e 1 ] || python3 -c 'for i in range(110000): open(str(i), \"w\")'");
+    EXPECT_EQ(start(job).status, "ok");
+    const auto free = [] {
+        struct statvfs disk {};
+        ::statvfs(STORAGE_ROOT.c_str(), &disk);
+        return disk.f_ffree;
+    };
+    auto again = std::async(std::launch::async, [&] { return start(job).status; });
+    auto least = free();
+    while (again.wait_for(std::chrono::milliseconds(5)) != std::future_status::ready)
+        least = std::min(least, free());
+    EXPECT_EQ(again.get(), "ok");
+    EXPECT_GT(least, 30000u) << "what others could still store";
+    run({"umount", "-l", STORAGE_ROOT});
 }
 
 TEST_F(Runs, ThatCantBeginSayWhy) {
