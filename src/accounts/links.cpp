@@ -2,7 +2,6 @@
 
 #include <unistd.h>
 
-#include "core/constants.h"
 #include "core/settings.h"
 #include "platform/addresses.h"
 #include "platform/fetch.h"

@@ -326,7 +326,7 @@ Response move_files() {
 void finish_moves() {
     const auto notes = db([](Db& d) { return d.all("SELECT * FROM folder_moves ORDER BY id"); });
     if (notes.empty()) return;
-    // People may be back sooner.
+    // Now, and not when the thread gets there: people may be back sooner.
     const auto closed = std::make_shared<std::deque<storage::ClosedFolder>>();
     for (const Row& note : notes) {
         closed->emplace_back(note["source"].text());
@@ -341,7 +341,7 @@ void finish_moves() {
                             disp(target));
                 repoint_saved_paths({source, target});
                 settle(target);
-                // People would take the rest for the whole, and the whole for an attempt.
+                // What is left in the old place looks like the whole.
                 if (exists(source)) finish_move(source, target);
                 storage::count_again(source);
             }

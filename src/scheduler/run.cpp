@@ -136,14 +136,16 @@ class WorkFolder {
     WorkFolder(const Job& job, const RunAccount& account) : WorkFolder(job) {
         const Ownership of_script{account.uid, account.gid, 0770};
         const Folder states = make_for(OF_ROOT, owner_, "state");
-        if (measure_folders({folders.state})[0].bytes > uint64_t(JOB_STATE_MAX))
+        std::atomic<uint64_t> entries = 0;
+        if (measure_folders({folders.state}, &entries)[0].bytes > uint64_t(JOB_STATE_MAX))
             throw ValueError(
                 format("STATE_DIR is over its %s limit — clear it (delete/recreate "
                        "the job) before it can run again",
                        human(double(JOB_STATE_MAX))));
         make_for(of_script, states, job.id);
         hand_over_state(folders.state, account);
-        copy_state();
+        // Empty files cost memory and room on the disk all the same, and a script may leave millions.
+        if (entries <= 100'000) copy_state();
 
         const Folder run = owner_.below(name_);
         make_for(of_script, run, "out");
@@ -191,9 +193,14 @@ class WorkFolder {
     // A script may leave what can't be copied, such as folders without end, and runs all the same.
     void copy_state() const {
         const std::string copy = join_path(parent_path(folders.run), former_state_);
-        const auto copied = run({"cp", "-a", folders.state, copy});
+        std::string why;  // no more than the first complaints: each file can be one
+        const auto copied =
+            run({"cp", "-a", folders.state, copy}, {.on_err = [&](std::string_view text) {
+                    if (why.size() < 1000) why += text;
+                }});
         if (copied.ok()) return;
-        log_warning("scheduler: %s can't be taken back: %s", folders.state, cut(copied.err, 200));
+        log_warning("scheduler: %s can't be taken back: %s", folders.state,
+                    cut(valid_utf8(why), 200));
         owner_.remove_tree(former_state_);
     }
 

@@ -35,6 +35,15 @@ std::mutex& accounts_lock() {
     return lock;
 }
 
+struct ClosedFolders {
+    std::mutex lock;
+    std::multiset<std::pair<std::string, bool>> paths;  // and whether each stays
+};
+ClosedFolders& closed_folders() {
+    static ClosedFolders& folders = *new ClosedFolders;
+    return folders;
+}
+
 // What a tool said, or that it said nothing.
 std::string complaint(const RunResult& result) {
     const std::string text = trim(result.err);
@@ -60,11 +69,14 @@ void refuse_while_in_use(const std::vector<const FtpAccount*>& accounts, bool bu
 }
 
 // What an account has on a disk that is away, or can only be read, would stay its number's, and
-// somebody else gets that one day.
-void refuse_without_disk(const FtpAccount& account) {
+// somebody else gets that one day. So would what it is just getting.
+void refuse_unless_settled(const FtpAccount& account) {
     if (is_away(account.real_home)) throw AccountError(At::user, "its disk is missing");
     if (is_on_read_only_disk(account.real_home))
         throw AccountError(At::user, "its disk can only be read");
+    std::lock_guard lock(closed_folders().lock);
+    if (closed_folders().paths.contains({account.real_home, true}))
+        throw AccountError(At::user, "its files are getting another owner right now");
 }
 
 // --- Unix users ---
@@ -122,15 +134,6 @@ std::string delete_user(const std::string& name) {
 
 // --- Homes ---
 
-struct ClosedFolders {
-    std::mutex lock;
-    std::multiset<std::pair<std::string, bool>> paths;  // and whether each stays
-};
-ClosedFolders& closed_folders() {
-    static ClosedFolders& folders = *new ClosedFolders;
-    return folders;
-}
-
 struct Home {
     std::string path;
     bool is_new = false;  // made for this account
@@ -172,14 +175,6 @@ Home prepare_home(const std::string& path, const std::string& account) {
         home.group = ensure_tenant_group(tenant.empty() ? account : tenant);
     }
     return home;
-}
-
-// Gives the folder to the account that lives there from now on, and all that lies in it. Until it has
-// everything, the folder is root's: finish_homes() sees what a power cut has left.
-void move_in(const Home& home) {
-    if (home.belongs_to_another) return;
-    Folder(home.path).give(".", {0, 0, 0751});
-    hand_over(Owners(), home.path);
 }
 
 // What lives outside the storage, or on a whole disk, was there before the panel.
@@ -266,7 +261,7 @@ void make_user(const std::string& name, const Home& home) {
 // --- After a power cut ---
 
 void finish_moving_in() {
-    const AccountChanges changes;
+    AccountChanges changes;
     const Owners owners;
     if (!owners.accounts().empty()) accounts::ensure_nologin_shell();
     for (const FtpAccount& account : owners.accounts()) {
@@ -274,7 +269,7 @@ void finish_moving_in() {
         if (!account.has_unix_user || !is_unfinished(owners, account.real_home)) continue;
         log_warning("FTP account %s gets its home now: it was cut short", account.name);
         try {
-            move_in({account.real_home});
+            changes.move_in(account.real_home);
         } catch (const std::exception& error) {
             log_warning("it doesn't: %s", reason_of(error));
         }
@@ -313,6 +308,19 @@ bool is_host_user(const std::string& name) {
 
 AccountChanges::AccountChanges() : lock_(accounts_lock()) {}
 
+// Until the account has everything, the folder is root's: finish_homes() sees what a power cut has left.
+void AccountChanges::move_in(const std::string& home) {
+    struct Unlocked {
+        explicit Unlocked(std::unique_lock<std::mutex>& lock) : lock(lock) { lock.unlock(); }
+        ~Unlocked() { lock.lock(); }
+        std::unique_lock<std::mutex>& lock;
+    };
+    Folder(home).give(".", {0, 0, 0751});
+    const ClosedFolder closed(home, true);
+    const Unlocked others_turn(lock_);
+    hand_over(Owners(), home);
+}
+
 void AccountChanges::create(const std::string& name, const std::string& password,
                             const std::string& path) {
     const Home home = prepare_home(path, name);
@@ -321,7 +329,7 @@ void AccountChanges::create(const std::string& name, const std::string& password
     try {
         change_password(name, password, path);
         // Last: what was there before must not go to somebody who is taken back.
-        home.belongs_to_another ? share(home) : move_in(home);
+        home.belongs_to_another ? share(home) : move_in(home.path);
     } catch (const AccountError& error) {
         throw taken_back(name, home, error);
     } catch (const std::exception& error) {
@@ -331,7 +339,7 @@ void AccountChanges::create(const std::string& name, const std::string& password
 
 void AccountChanges::move(const FtpAccount& account, const std::string& path) {
     refuse_while_in_use({&account});
-    refuse_without_disk(account);
+    refuse_unless_settled(account);
     const Home home = prepare_home(path, account.name);
     const std::string group = acct_group(account.name);
     const LeavingHome leaving(account);
@@ -341,7 +349,7 @@ void AccountChanges::move(const FtpAccount& account, const std::string& path) {
         throw AccountError(At::user, complaint(result));
     }
     try {
-        move_in(home);
+        if (!home.belongs_to_another) move_in(home.path);
     } catch (const std::exception& error) {  // its backups would fail there
         account_tool({"usermod", "-d", account.home, "-g", group, account.name});
         leave(home);
@@ -365,7 +373,7 @@ void AccountChanges::remove(const std::vector<std::string>& names,
     for (const std::string& name : names)
         if (const FtpAccount* account = owners.account(name); account && account->has_unix_user)
             accounts.push_back(account);
-    for (const FtpAccount* account : accounts) refuse_without_disk(*account);
+    for (const FtpAccount* account : accounts) refuse_unless_settled(*account);
     refuse_while_in_use(accounts, bool(end_jobs));
     if (end_jobs) end_jobs();
 
@@ -457,7 +465,8 @@ bool is_going(const std::string& folder) {
 bool takes_files(const std::string& folder) {
     std::lock_guard lock(closed_folders().lock);
     return std::ranges::none_of(closed_folders().paths, [&](const auto& closed) {
-        return !closed.second && is_within(folder, closed.first);
+        const auto& [path, stays] = closed;
+        return !stays && is_within(folder, path);
     });
 }
 

@@ -34,6 +34,9 @@ class AccountChanges {
     void create(const std::string& name, const std::string& password, const std::string& home);
     // The last change: the others don't wait while all that it leaves behind gets another owner.
     void move(const FtpAccount& account, const std::string& home);
+    // Gives a folder, with all that lies in it, to the account that lives there from now on. With millions of
+    // files that takes minutes, in which others have accounts to change; this one stays as it is.
+    void move_in(const std::string& home);
     // Ends the sessions that began with the old one. The accounts of a suspended tenant stay locked.
     void set_password(const FtpAccount& account, const std::string& password);
 

@@ -419,8 +419,8 @@ TEST_F(Admin, DeletingSaysWhatHappened) {
 }
 
 // All its files get another owner: with millions of them that takes many minutes.
-TEST_F(Admin, AnAccountThatGoesKeepsNobodyElseWaiting) {
-    const auto keeps_nobody = [&](const std::string& path, const Values& form) {
+TEST_F(Admin, AnAccountThatComesOrGoesKeepsNobodyElseWaiting) {
+    const auto keeps_nobody = [&](const std::string& path, const Values& form, bool comes = false) {
         make_folders(at("alice/nas/many"));
         std::future<testing::Reply> gone, made;
         std::optional<testing::DeadServer> many(at("alice/nas/many"));
@@ -431,6 +431,8 @@ TEST_F(Admin, AnAccountThatGoesKeepsNobodyElseWaiting) {
             return admin.post("/users/reset", {{"username", "other"}, {"password", PASSWORD}});
         });
         const auto answered = made.wait_for(std::chrono::seconds(10));
+        if (comes) alice.post("/users/delete", {{"username", "nas"}});
+        EXPECT_EQ(entry("nas").empty(), path == "/users/delete") << "it has yet to get its files";
         Client uploading = alice;
         EXPECT_EQ(
             uploading.upload("/upload?xhr=1&base=" + storage::path_token("nas"), {{"new.txt", "x"}})
@@ -441,12 +443,13 @@ TEST_F(Admin, AnAccountThatGoesKeepsNobodyElseWaiting) {
         return answered == std::future_status::ready;
     };
     add(admin, "other");
-    add(alice, "nas");
+    EXPECT_TRUE(keeps_nobody("/users/add", {{"username", "nas"}, {"password", PASSWORD}}, true));
+    EXPECT_TRUE(owner(at("alice/nas")).starts_with("nas:"));
     EXPECT_TRUE(keeps_nobody("/users/edit?username=nas",
                              {{"folder_select", "__new__"}, {"new_folder", "new"}}));
     EXPECT_EQ(owner(at("alice/nas")), "root:tg-alice 755");
-    EXPECT_EQ(alice.said(alice.post("/users/edit?username=nas", {{"folder_select", "nas"}})),
-              "Account 'nas' updated (folder).");
+    EXPECT_TRUE(keeps_nobody("/users/edit?username=nas", {{"folder_select", "nas"}}));
+    EXPECT_TRUE(owner(at("alice/nas")).starts_with("nas:"));
     EXPECT_TRUE(keeps_nobody("/users/delete", {{"username", "nas"}, {"purge", "0"}}));
     EXPECT_EQ(owner(at("alice/nas")), "root:tg-alice 755");
 }

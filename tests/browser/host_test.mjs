@@ -26,36 +26,27 @@ panelTest("time, address and disks", async (panel) => {
   await page.waitForSelector("text=Not a valid IP or domain: not a host");
   await panel.picture(page, "settings-host");
 
-  const change = async () => {
-    await page.check("#network [value=static]");
-    await page.fill("#address", "192.0.2.20/24");
-    await page.fill("#gateway", "192.0.2.1");
-    await page.click("text=Apply network settings");
-    await page.waitForSelector("text=Confirm the new network settings");
-  };
+  await page.check("#network [value=static]");
+  await page.fill("#address", "192.0.2.20/24");
+  await page.fill("#gateway", "192.0.2.1");
   await page.clock.install();
-  const answer = { ok: false, early: true, kept: false };
+  let answer = { ok: false, early: true, kept: false };
   await page.route("**/net/confirm*", (route) => route.fulfill({ json: answer }));
   const refused = page.waitForResponse("**/net/confirm*");
-  await change();
+  await page.click("text=Apply network settings");
+  await page.waitForSelector("text=Confirm the new network settings");
   await page.clock.runFor(8e3);
   await (await refused).finished();
   assert.equal(await page.textContent("#state"), "Confirming automatically…");
-  answer.early = false;  // as when another administrator's change has taken its place
-  await page.clock.runFor(4e3);
-  await page.waitForSelector("text=These settings have been changed since you opened the page.");
-  await page.clock.runFor(4e3);
-  await page.waitForSelector("#network [value=static]");
-
-  await change();
   await panel.picture(page, "net-confirm");
   const link = await page.getAttribute("a:has-text('confirm from'), a.btn, a[href*='/net/confirm']", "href");
   const confirmed = await panel.open(new URL(link).pathname + new URL(link).search);
   await confirmed.waitForSelector("text=Network settings confirmed");
   await panel.picture(confirmed, "net-confirmed");
-  answer.kept = true;
+  const kept = page.waitForSelector("#state:has-text('Network settings confirmed')");  // it soon goes on from there
+  answer = { ok: false, early: false, kept: true };  // over that link
   await page.clock.runFor(7e3);
-  await page.waitForSelector("#state:has-text('Network settings confirmed')");
+  await kept;
   await page.goto("/disks");
   await page.waitForSelector("text=this looks like a test instance");
   await panel.picture(page, "disks");

@@ -6,7 +6,6 @@
 
 #include <future>
 
-#include "core/constants.h"
 #include "platform/files.h"
 #include "platform/folder.h"
 #include "platform/process.h"
@@ -193,10 +192,11 @@ TEST_F(UrlFetch, EndsWithItsSession) {
 TEST_F(UrlFetch, MustntBeTooSlow) {
     Request request({});
     const RequestScope scope(request);
-    int passed = 0;
+    int passed = 0, pieces = 0;
     const auto wait = [&](auto) {
         testing::pass_time(passed ? 0 : 70);
         passed = 70;
+        if (++pieces > 400) throw std::runtime_error("it goes on");
     };
     EXPECT_THROW(fetch_file(*web_address(base + "/slow"), wait), ValueError);
     testing::pass_time(-passed);

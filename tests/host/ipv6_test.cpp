@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "core/constants.h"
 #include "core/settings.h"
 #include "platform/files.h"
 #include "platform/process.h"

@@ -3,7 +3,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "core/constants.h"
 #include "core/db.h"
 #include "platform/clock.h"
 #include "platform/files.h"

@@ -6,7 +6,9 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/mount.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 
 #include <future>
 #include <thread>
@@ -211,6 +213,27 @@ TEST_F(Runs, GoOnWhateverTheyLeaveInTheirState) {
     for (int i = 0; i < 2; i++) EXPECT_EQ(start(job).status, "ok");
 }
 
+TEST_F(Runs, TakeNoMemoryFromThePanelWithWhatTheyLeave) {
+    // So deep that no file can be copied. Each would be a complaint of 16 KB.
+    const Job job = add(R"(python3 - <<'END'
+import os
+os.chdir(os.environ["STATE_DIR"])
+for i in range(15):
+    os.makedirs("\1a" * 127, exist_ok=True)
+    os.chdir("\1a" * 127)
+for i in range(10000): open(f"{i:05}" + "\1a" * 125, "w").close()
+END)");
+    const auto peak = [] {
+        rusage used{};
+        getrusage(RUSAGE_SELF, &used);
+        return used.ru_maxrss / 1024;
+    };
+    EXPECT_EQ(start(job).status, "ok");
+    const long before = peak();
+    EXPECT_EQ(start(job).status, "ok");
+    EXPECT_LT(peak() - before, 600) << "MB";
+}
+
 TEST_F(Runs, EndAsTheirScriptsDo) {
     CONFIG.set("job_timeout_s", 5);
     struct Case {
@@ -280,6 +303,26 @@ TEST_F(Runs, LeaveRoomOnTheDiskForEverybodyElse) {
         EXPECT_NE(result.err.find(why), std::string::npos) << result.err;
         run({"umount", "-l", STORAGE_ROOT});
     }
+}
+
+TEST_F(Runs, LeaveRoomForFilesAlsoWhenTheyBegin) {
+    ASSERT_TRUE(run({"mount", "-t", "tmpfs", "-o", "nr_inodes=150000", "disk", STORAGE_ROOT}).ok());
+    make_folders(at("alice"));
+    const Job job =
+        add("cd $STATE_DIR; [ -e 1 ] || python3 -c 'for i in range(110000): open(str(i), \"w\")'");
+    EXPECT_EQ(start(job).status, "ok");
+    const auto free = [] {
+        struct statvfs disk {};
+        ::statvfs(STORAGE_ROOT.c_str(), &disk);
+        return disk.f_ffree;
+    };
+    auto again = std::async(std::launch::async, [&] { return start(job).status; });
+    auto least = free();
+    while (again.wait_for(std::chrono::milliseconds(5)) != std::future_status::ready)
+        least = std::min(least, free());
+    EXPECT_EQ(again.get(), "ok");
+    EXPECT_GT(least, 30000u) << "what others could still store";
+    run({"umount", "-l", STORAGE_ROOT});
 }
 
 TEST_F(Runs, ThatCantBeginSayWhy) {

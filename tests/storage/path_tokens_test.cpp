@@ -4,7 +4,6 @@
 
 #include <gtest/gtest.h>
 
-#include "core/constants.h"
 #include "platform/http.h"
 #include "routes.h"
 
