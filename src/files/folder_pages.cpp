@@ -191,7 +191,7 @@ std::vector<MovedFolder> moves_of(const std::vector<std::string>& tokens,
     for (const std::string& token : tokens) try {
             const std::string path = storage::safe_subpath(storage::detok(token));
             const std::string target = join_path(destination, base_name(path));
-            if (is_folder(path) && !exists(target)) moves.push_back({path, target});
+            if (exists(path) && !exists(target)) moves.push_back({path, target});
         } catch (const ValueError&) {  // it doesn't move
         }
     return moves;
