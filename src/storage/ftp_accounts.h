@@ -49,12 +49,26 @@ class AccountChanges {
     std::unique_lock<std::mutex> lock_;
 };
 
+// Notes that an account leaves its home, until all that it had there has another owner: see
+// finish_homes(). Comes before the change.
+class LeavingHome {
+  public:
+    explicit LeavingHome(const FtpAccount& account);
+    ~LeavingHome();
+    LeavingHome(const LeavingHome&) = delete;
+
+  private:
+    const uid_t user_;
+    const std::string home_;
+};
+
 // Boot step. To the FTP service the host can only be read, apart from "/storage". Its unit learns here
 // where else backups go: to a storage in another place, and to homes that were there before the panel.
 void open_homes_to_ftp();
 
 // Boot step. A power cut can leave an account without the folder where it was to live, and a host that was
-// restored may not know its shell: its backups would fail.
+// restored may not know its shell: its backups would fail. So would those of whoever lives around a home
+// that another account was just leaving.
 void finish_homes();
 
 // While one exists, no account gets its home in that folder, and no folder in it is moved or deleted: it is
