@@ -164,7 +164,7 @@ struct Selection {
         const std::string target = join_path(destination, base_name(path));
         if (storage::is_datastore_path(target) || is_private_place(target)) return false;
         if (S_ISDIR(mode)) return take_folder(path, target);
-        if (!S_ISREG(mode) || storage::is_going(path) || storage::is_closed(destination))
+        if (!S_ISREG(mode) || storage::is_leaving(path) || storage::is_leaving(destination))
             return false;
         const storage::ClosedFolder going(path);  // who asks again would get a second copy
         const std::string name = move_into(path, Folder(destination));
@@ -311,7 +311,7 @@ Response move_files() {
     }
     if (storage::is_away(destination)) return back(here, AWAY);
     if (!is_folder(destination)) return back(here, "Destination folder does not exist.");
-    if (storage::is_closed(destination)) return back(here, storage::IS_GOING);
+    if (storage::is_leaving(destination)) return back(here, storage::IS_GOING);
 
     auto sources = request().form().all("srcs");
     sources.resize(std::min<size_t>(sources.size(), DELETE_SELECTED_MAX));

@@ -449,12 +449,6 @@ ClosedFolder::~ClosedFolder() {
     paths.erase(paths.find({path_, stays_}));
 }
 
-bool is_closed(const std::string& folder) {
-    std::lock_guard lock(closed_folders().lock);
-    return std::ranges::any_of(closed_folders().paths,
-                               [&](const auto& closed) { return is_within(folder, closed.first); });
-}
-
 bool is_going(const std::string& folder) {
     std::lock_guard lock(closed_folders().lock);
     return std::ranges::any_of(closed_folders().paths, [&](const auto& closed) {
@@ -462,11 +456,11 @@ bool is_going(const std::string& folder) {
     });
 }
 
-bool takes_files(const std::string& folder) {
+bool is_leaving(const std::string& path) {
     std::lock_guard lock(closed_folders().lock);
-    return std::ranges::none_of(closed_folders().paths, [&](const auto& closed) {
-        const auto& [path, stays] = closed;
-        return !stays && is_within(folder, path);
+    return std::ranges::any_of(closed_folders().paths, [&](const auto& closed) {
+        const auto& [folder, stays] = closed;
+        return !stays && is_within(path, folder);
     });
 }
 

@@ -433,11 +433,13 @@ TEST_F(Admin, AnAccountThatComesOrGoesKeepsNobodyElseWaiting) {
         const auto answered = made.wait_for(std::chrono::seconds(10));
         if (comes) alice.post("/users/delete", {{"username", "nas"}});
         EXPECT_EQ(entry("nas").empty(), path == "/users/delete") << "it has yet to get its files";
-        Client uploading = alice;
+        Client busy = alice;  // files come and go meanwhile
         EXPECT_EQ(
-            uploading.upload("/upload?xhr=1&base=" + storage::path_token("nas"), {{"new.txt", "x"}})
+            busy.upload("/upload?xhr=1&base=" + storage::path_token("nas"), {{"new.txt", "x"}})
                 .status,
             200);
+        busy.post("/move", {{"srcs", storage::path_token("nas/new.txt")}, {"dest", ""}});
+        EXPECT_TRUE(remove_file(at("alice/new.txt")));
         many.reset();
         EXPECT_EQ(gone.get().status, 302);
         return answered == std::future_status::ready;
