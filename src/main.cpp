@@ -84,8 +84,8 @@ const std::vector<BootStep>& boot_steps() {
     return steps;
 }
 
-// Their disk may be away, or somebody has deleted them. A database made now would pass for them, also
-// when the package is installed anew: nobody would ever get a password.
+// The disk of the settings may be away, or somebody has deleted them. A database made now would pass for
+// them, also when the package is installed anew: nobody would ever get a password.
 void require_settings() {
     const auto database = stat_of(DB_FILE);
     if ((!database || database->st_size == 0) && !exists(CONFIG_FILE))

@@ -42,13 +42,14 @@ void end_sessions_of(const std::string& name) {
 void delete_folder(const std::string& path, const char* what, TenantDeletion& result) {
     if (const Removed removed = remove_tree(path); !removed) {
         result.left.push_back(format("%s (%s)", what, removed.reason()));
-        log_warning("could not delete all of %s: %s", path, removed.reason());  // he may have left
+        // Whoever deletes much may have left the page that would say so.
+        log_warning("could not delete all of %s: %s", path, removed.reason());
     }
     storage::count_again(path);  // the next tenant of that name begins with nothing
 }
 
 // The vault, the home and what is left of them when a disk refuses: nobody else gets that. The home goes
-// last: when the power goes after it, it would pass for one on a missing disk.
+// last: a tenant without one seems to be on a missing disk, and after a power cut couldn't be deleted.
 void delete_data(const std::string& name, const std::set<uid_t>& former, TenantDeletion& result) {
     const std::string home = join_path(STORAGE_ROOT, name);
     if (!storage::is_former_vault(name))

@@ -58,6 +58,7 @@ CREATE TABLE IF NOT EXISTS upload_link_files (
 CREATE INDEX IF NOT EXISTS idx_upload_link_files_link ON upload_link_files(link_id);
 CREATE TABLE IF NOT EXISTS folder_moves (
     id INTEGER PRIMARY KEY AUTOINCREMENT, source TEXT NOT NULL, target TEXT NOT NULL);
+CREATE TABLE IF NOT EXISTS left_homes (user INTEGER NOT NULL, home TEXT NOT NULL);
 )";
 
 // Columns that came after their tables.

@@ -164,7 +164,7 @@ struct Selection {
         const std::string target = join_path(destination, base_name(path));
         if (storage::is_datastore_path(target) || is_private_place(target)) return false;
         if (S_ISDIR(mode)) return take_folder(path, target);
-        if (!S_ISREG(mode) || storage::is_going(path) || storage::is_closed(destination))
+        if (!S_ISREG(mode) || storage::is_leaving(path) || storage::is_leaving(destination))
             return false;
         const storage::ClosedFolder going(path);  // who asks again would get a second copy
         const std::string name = move_into(path, Folder(destination));
@@ -191,7 +191,7 @@ std::vector<MovedFolder> moves_of(const std::vector<std::string>& tokens,
     for (const std::string& token : tokens) try {
             const std::string path = storage::safe_subpath(storage::detok(token));
             const std::string target = join_path(destination, base_name(path));
-            if (is_folder(path) && !exists(target)) moves.push_back({path, target});
+            if (exists(path) && !exists(target)) moves.push_back({path, target});
         } catch (const ValueError&) {  // it doesn't move
         }
     return moves;
@@ -311,7 +311,7 @@ Response move_files() {
     }
     if (storage::is_away(destination)) return back(here, AWAY);
     if (!is_folder(destination)) return back(here, "Destination folder does not exist.");
-    if (storage::is_closed(destination)) return back(here, storage::IS_GOING);
+    if (storage::is_leaving(destination)) return back(here, storage::IS_GOING);
 
     auto sources = request().form().all("srcs");
     sources.resize(std::min<size_t>(sources.size(), DELETE_SELECTED_MAX));
@@ -326,7 +326,7 @@ Response move_files() {
 void finish_moves() {
     const auto notes = db([](Db& d) { return d.all("SELECT * FROM folder_moves ORDER BY id"); });
     if (notes.empty()) return;
-    // People may be back sooner.
+    // Now, and not when the thread gets there: people may be back sooner.
     const auto closed = std::make_shared<std::deque<storage::ClosedFolder>>();
     for (const Row& note : notes) {
         closed->emplace_back(note["source"].text());
@@ -341,7 +341,7 @@ void finish_moves() {
                             disp(target));
                 repoint_saved_paths({source, target});
                 settle(target);
-                // People would take the rest for the whole, and the whole for an attempt.
+                // What is left in the old place looks like the whole.
                 if (exists(source)) finish_move(source, target);
                 storage::count_again(source);
             }

@@ -134,7 +134,7 @@ Response up_check(const std::string& secret) {
 
 Response up_receive(const std::string& secret) {
     const auto link = open_link(secret);
-    if (link && (storage::is_away(link->target_dir) || !storage::takes_files(link->target_dir)))
+    if (link && (storage::is_away(link->target_dir) || storage::is_leaving(link->target_dir)))
         return answer("busy", 503);
     const std::string folder = link ? target_of(*link) : "";
     if (folder.empty()) return answer("invalid", 404);

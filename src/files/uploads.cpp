@@ -117,7 +117,7 @@ Outcome receive() {
     storage::require_disk(folder);
     if (!is_folder(folder)) return {false, "Target folder does not exist."};
     // It would be deleted with the others, or left behind.
-    if (!storage::takes_files(folder)) return {false, storage::IS_GOING};
+    if (storage::is_leaving(folder)) return {false, storage::IS_GOING};
     storage::Reservation room = storage::room_for(session().text("user"));
     const auto admit = [&](uint64_t size) {
         if (!room.reserve(size)) throw OverQuota();

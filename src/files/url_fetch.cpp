@@ -74,7 +74,7 @@ std::string fetch_into_folder(const std::string& url) {
     if (is_dangerous(address->name)) throw ValueError(FORBIDDEN_TYPE);
     const std::string folder = target_folder();
     if (!storage::has_folder(folder)) throw ValueError("Target folder does not exist.");
-    if (!storage::takes_files(folder)) throw ValueError(storage::IS_GOING);
+    if (storage::is_leaving(folder)) throw ValueError(storage::IS_GOING);
 
     storage::Reservation room = storage::room_for(session().text("user"));
     Spool spool = new_spool(Folder(folder));

@@ -489,7 +489,6 @@ bool move_to(const std::string& real_path, const std::string& target) {
 }
 
 void finish_move(const std::string& real_path, const std::string& target) {
-    const Folder from(real_path), to(target);
     // Some drives say that they have written what a power cut still takes: so all is read again.
     const auto reads_alike = [](const Fd& one, const Fd& other, off_t size) {
         const size_t most = size_t(std::min<off_t>(size + 1, 1 << 20));
@@ -503,20 +502,27 @@ void finish_move(const std::string& real_path, const std::string& target) {
         char link[PATH_MAX] = {};
         return ::readlink(path.c_str(), link, sizeof link - 1) > 0 ? std::string(link) : "";
     };
-    walk_tree(from, true, [&](const WalkEntry& entry) {
-        const std::string name(entry.name), path(entry.path);
+    const auto remove_copied = [&](const Folder& from, const std::string& name, const Folder& to,
+                                   const std::string& path) {
         constexpr int HOW = O_RDONLY | O_NOFOLLOW | O_NONBLOCK;
         try {
-            const auto copy = to.status(path);
-            if (!copy || IFTODT(copy->st_mode) != entry.type) return true;
-            const std::string link = link_at(join_path(entry.folder.path(), name));
-            if (entry.type == DT_REG ? reads_alike(entry.folder.open(name, HOW), to.open(path, HOW),
-                                                   entry.status->st_size)
-                                     : !link.empty() && link == link_at(join_path(to.path(), path)))
-                entry.folder.remove(name);
+            const auto left = from.status(name), copy = to.status(path);
+            if (!left || !copy || IFTODT(copy->st_mode) != IFTODT(left->st_mode)) return;
+            const std::string link = link_at(join_path(from.path(), name));
+            if (S_ISREG(left->st_mode)
+                    ? reads_alike(from.open(name, HOW), to.open(path, HOW), left->st_size)
+                    : !link.empty() && link == link_at(join_path(to.path(), path)))
+                from.remove(name);
         } catch (const OsError& error) {
             log_warning("%s stays in the old place: %s", valid_utf8(path), error);
         }
+    };
+    if (!is_folder(real_path))
+        return remove_copied(Folder(parent_path(real_path)), base_name(real_path),
+                             Folder(parent_path(target)), base_name(target));
+    const Folder from(real_path), to(target);
+    walk_tree(from, true, [&](const WalkEntry& entry) {
+        remove_copied(entry.folder, std::string(entry.name), to, std::string(entry.path));
         return true;
     });
     remove_tree(real_path, [](const struct stat&) { return false; });  // the empty folders

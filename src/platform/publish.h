@@ -44,8 +44,8 @@ Published publish_over(Spool spool, const Folder& folder, const std::string& nam
 std::string move_into(const std::string& real_path, const Folder& to);
 // Moves to exactly that path; false when it is taken.
 bool move_to(const std::string& real_path, const std::string& target);
-// Ends such a move of a folder to another disk, where a power cut came when the copy was whole: what is
-// in the copy goes from the old place.
+// Ends such a move to another disk, where a power cut came when the copy was whole: what is in the copy
+// goes from the old place.
 void finish_move(const std::string& real_path, const std::string& target);
 // Removes what a power cut left of such copies, in the background. Comes before the first of them.
 void remove_cut_copies();

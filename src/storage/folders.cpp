@@ -92,7 +92,7 @@ std::string folder_move_block(const Owners& owners, const std::string& path) {
 FreeFolder::FreeFolder(const std::string& path, const std::string& target) {
     const AccountChanges changes;  // none is half made now
     block = folder_move_block(Owners(), path);
-    if (block.empty() && is_closed(target)) block = "going";
+    if (block.empty() && !target.empty() && is_going(target)) block = "going";
     if (!block.empty()) return;
     closed_.emplace(path);
     if (!target.empty()) arriving_.emplace(target, true);

@@ -12,6 +12,7 @@
 #include "accounts/ftp_service.h"
 #include "accounts/users.h"
 #include "core/constants.h"
+#include "core/db.h"
 #include "platform/files.h"
 #include "platform/folder.h"
 #include "platform/log.h"
@@ -257,6 +258,48 @@ void make_user(const std::string& name, const Home& home) {
     throw error;
 }
 
+// --- After a power cut ---
+
+void finish_moving_in() {
+    AccountChanges changes;
+    const Owners owners;
+    if (!owners.accounts().empty()) accounts::ensure_nologin_shell();
+    for (const FtpAccount& account : owners.accounts()) {
+        if (account.has_unix_user) keep_number(account.uid);
+        if (!account.has_unix_user || !is_unfinished(owners, account.real_home)) continue;
+        log_warning("FTP account %s gets its home now: it was cut short", account.name);
+        try {
+            changes.move_in(account.real_home);
+        } catch (const std::exception& error) {
+            log_warning("it doesn't: %s", reason_of(error));
+        }
+    }
+}
+
+// With a full disk accounts must still be able to go.
+void note_home(const char* change, uid_t user, const std::string& home) {
+    try {
+        db([&](Db& d) { d.run(change, user, home); });
+    } catch (const DbError& error) {
+        log_warning("left home: %s", error);
+    }
+}
+
+void finish_leaving() {
+    for (const Row& note : db([](Db& d) { return d.all("SELECT * FROM left_homes"); })) {
+        const uid_t user = uid_t(note["user"].integer());
+        const std::string home = note["home"].text();
+        std::optional<AccountChanges> changes(std::in_place);
+        if (is_away(home)) continue;  // the next time
+        const Owners owners;
+        const ClosedFolder closed(home, true);
+        changes.reset();
+        // Where the account still lives there, it stays its own.
+        take_from({user}, owners, home);
+        note_home("DELETE FROM left_homes WHERE user = ? AND home = ?", user, home);
+    }
+}
+
 }  // namespace
 
 bool is_host_user(const std::string& name) {
@@ -299,6 +342,7 @@ void AccountChanges::move(const FtpAccount& account, const std::string& path) {
     refuse_unless_settled(account);
     const Home home = prepare_home(path, account.name);
     const std::string group = acct_group(account.name);
+    const LeavingHome leaving(account);
     const RunResult result = account_tool({"usermod", "-d", path, "-g", home.group, account.name});
     if (!result.ok()) {
         leave(home);
@@ -359,20 +403,17 @@ void AccountChanges::remove(const std::vector<std::string>& names,
 
 void finish_homes() {
     start_thread("ftp-homes", [] {
-        AccountChanges changes;
-        const Owners owners;
-        if (!owners.accounts().empty()) accounts::ensure_nologin_shell();
-        for (const FtpAccount& account : owners.accounts()) {
-            if (account.has_unix_user) keep_number(account.uid);
-            if (!account.has_unix_user || !is_unfinished(owners, account.real_home)) continue;
-            log_warning("FTP account %s gets its home now: it was cut short", account.name);
-            try {
-                changes.move_in(account.real_home);
-            } catch (const std::exception& error) {
-                log_warning("it doesn't: %s", reason_of(error));
-            }
-        }
+        finish_moving_in();
+        finish_leaving();
     });
+}
+
+LeavingHome::LeavingHome(const FtpAccount& account) : user_(account.uid), home_(account.real_home) {
+    note_home("INSERT INTO left_homes(user, home) VALUES(?, ?)", user_, home_);
+}
+
+LeavingHome::~LeavingHome() {
+    note_home("DELETE FROM left_homes WHERE user = ? AND home = ?", user_, home_);
 }
 
 void open_homes_to_ftp() {
@@ -408,12 +449,6 @@ ClosedFolder::~ClosedFolder() {
     paths.erase(paths.find({path_, stays_}));
 }
 
-bool is_closed(const std::string& folder) {
-    std::lock_guard lock(closed_folders().lock);
-    return std::ranges::any_of(closed_folders().paths,
-                               [&](const auto& closed) { return is_within(folder, closed.first); });
-}
-
 bool is_going(const std::string& folder) {
     std::lock_guard lock(closed_folders().lock);
     return std::ranges::any_of(closed_folders().paths, [&](const auto& closed) {
@@ -421,10 +456,11 @@ bool is_going(const std::string& folder) {
     });
 }
 
-bool takes_files(const std::string& folder) {
+bool is_leaving(const std::string& path) {
     std::lock_guard lock(closed_folders().lock);
-    return std::ranges::none_of(closed_folders().paths, [&](const auto& closed) {
-        return !closed.second && is_within(folder, closed.first);
+    return std::ranges::any_of(closed_folders().paths, [&](const auto& closed) {
+        const auto& [folder, stays] = closed;
+        return !stays && is_within(path, folder);
     });
 }
 

@@ -49,19 +49,33 @@ class AccountChanges {
     std::unique_lock<std::mutex> lock_;
 };
 
+// Notes that an account leaves its home, until all that it had there has another owner: see
+// finish_homes(). Comes before the change.
+class LeavingHome {
+  public:
+    explicit LeavingHome(const FtpAccount& account);
+    ~LeavingHome();
+    LeavingHome(const LeavingHome&) = delete;
+
+  private:
+    const uid_t user_;
+    const std::string home_;
+};
+
 // Boot step. To the FTP service the host can only be read, apart from "/storage". Its unit learns here
 // where else backups go: to a storage in another place, and to homes that were there before the panel.
 void open_homes_to_ftp();
 
 // Boot step. A power cut can leave an account without the folder where it was to live, and a host that was
-// restored may not know its shell: its backups would fail.
+// restored may not know its shell: its backups would fail. So would those of whoever lives around a home
+// that another account was just leaving.
 void finish_homes();
 
-// While one exists, nothing may come into that folder, such as the home of an account: it is being
-// deleted, or moved. "folder/." closes the folder itself, but nothing that lies in it.
+// While one exists, no account gets its home in that folder, and no folder in it is moved or deleted: it is
+// being deleted or moved itself. "folder/." closes the folder itself, but nothing that lies in it.
 class ClosedFolder {
   public:
-    // One that `stays` is only left in peace for a while, and takes files all the same.
+    // One that `stays` has just come, or is getting another owner. Files come and go all the same.
     explicit ClosedFolder(std::string path, bool stays = false);
     ~ClosedFolder();
     ClosedFolder(const ClosedFolder&) = delete;
@@ -70,8 +84,8 @@ class ClosedFolder {
     const std::string path_;
     const bool stays_;
 };
-bool is_closed(const std::string& folder);    // one is around it
-bool is_going(const std::string& folder);     // that, or one is in there
-bool takes_files(const std::string& folder);  // they don't go with it, or stay behind
+bool is_going(const std::string& folder);  // one is around it, or in there
+// Whether it goes with a folder that doesn't stay: what came there now would go, too, or be left behind.
+bool is_leaving(const std::string& path);
 
 }  // namespace zarn::storage

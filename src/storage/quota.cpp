@@ -105,7 +105,7 @@ void restore_within_grace(const std::string& tenant) {
 
 void enforce(const std::string& tenant, const QuotaStatus& status) {
     if (!accounts::is_tenant(tenant)) return;  // deleted during the measurement
-    // Neither nothing nor an older copy below the mount point tells what he has.
+    // What lies there while his disk is missing isn't what he has.
     if (is_away(join_path(STORAGE_ROOT, tenant))) return;
     const bool in_grace = now() < number_in(accounts::user_value(tenant, "quota_grace_until"));
     const bool suspended = truthy(accounts::user_value(tenant, "ftp_suspended"));

@@ -152,7 +152,7 @@ bool undo_change(const Vault& vault, const Key& old_key) {
 }
 
 // Settings and disk may come from copies of different days: the passphrase of the files counts. That
-// isn't always the index's, which may have been brought back alone. False when it is another one.
+// isn't always the index's, which may have been brought back alone. False when this one isn't theirs.
 bool follow_disk(const Vault& vault, std::string_view passphrase) try {
     const json meta = meta_in(vault.folder), record = accounts::web_user(vault.user);
     if (meta.is_null() || meta == member(record, "vault") || meta == member(record, "vault_prev"))
@@ -217,7 +217,8 @@ std::optional<OpenVault> open_vault(VaultLock lock, std::string_view passphrase)
 
 bool vault_change_pass(const OpenVault& vault, std::string_view new_passphrase) {
     const auto made = vault_new_meta(new_passphrase);
-    const json &new_meta = made.first, old_meta = accounts::user_value(vault.user, "vault");
+    const json& new_meta = made.first;
+    const json old_meta = accounts::user_value(vault.user, "vault");
     const Key& new_key = made.second;
     const char* stage = "";
     size_t copied = 0, entries = 0;

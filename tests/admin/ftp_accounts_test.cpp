@@ -433,11 +433,13 @@ TEST_F(Admin, AnAccountThatComesOrGoesKeepsNobodyElseWaiting) {
         const auto answered = made.wait_for(std::chrono::seconds(10));
         if (comes) alice.post("/users/delete", {{"username", "nas"}});
         EXPECT_EQ(entry("nas").empty(), path == "/users/delete") << "it has yet to get its files";
-        Client uploading = alice;
+        Client busy = alice;  // files come and go meanwhile
         EXPECT_EQ(
-            uploading.upload("/upload?xhr=1&base=" + storage::path_token("nas"), {{"new.txt", "x"}})
+            busy.upload("/upload?xhr=1&base=" + storage::path_token("nas"), {{"new.txt", "x"}})
                 .status,
             200);
+        busy.post("/move", {{"srcs", storage::path_token("nas/new.txt")}, {"dest", ""}});
+        EXPECT_TRUE(remove_file(at("alice/new.txt")));
         many.reset();
         EXPECT_EQ(gone.get().status, 302);
         return answered == std::future_status::ready;
@@ -452,6 +454,35 @@ TEST_F(Admin, AnAccountThatComesOrGoesKeepsNobodyElseWaiting) {
     EXPECT_TRUE(owner(at("alice/nas")).starts_with("nas:"));
     EXPECT_TRUE(keeps_nobody("/users/delete", {{"username", "nas"}, {"purge", "0"}}));
     EXPECT_EQ(owner(at("alice/nas")), "root:tg-alice 755");
+}
+
+// The backups of whoever lives around it would fail there.
+TEST_F(Admin, APowerCutLeavesNothingToAnAccountThatWent) {
+    add(alice, "outer", "outer");
+    for (const auto& [path, form] : std::vector<std::pair<std::string, Values>>{
+             {"/users/edit?username=nas", {{"folder_select", "__new__"}, {"new_folder", "new"}}},
+             {"/users/delete", {{"username", "nas"}, {"purge", "0"}}}}) {
+        add(alice, "nas", "outer/nas");
+        const std::string before = entry("nas");
+        make_folders(at("alice/outer/nas/many"));
+        std::optional<testing::DeadServer> many(at("alice/outer/nas/many"));
+        std::thread going([&, client = alice]() mutable {
+            EXPECT_THROW(client.post(path, form), std::runtime_error);
+        });
+        while (entry("nas") == before) ::usleep(10'000);
+        ::usleep(200'000);
+        panel.kill();
+        going.join();
+        many.reset();
+        EXPECT_TRUE(owner(at("alice/outer/nas")).ends_with(":tg-alice 750"));
+        panel.start();
+        const std::string wanted = "outer:tg-alice 750";
+        for (const double end = steady_now() + 10; owner(at("alice/outer/nas")) != wanted;)
+            if (::usleep(10'000); steady_now() > end) break;
+        EXPECT_EQ(owner(at("alice/outer/nas")), wanted) << path;
+        alice.post("/users/delete", {{"username", "nas"}, {"purge", "0"}});
+        remove_tree(at("alice/outer/nas"));
+    }
 }
 
 TEST_F(Admin, ABackupThatIsRunningKeepsItsAccount) {

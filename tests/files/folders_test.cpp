@@ -278,6 +278,8 @@ TEST_F(Folders, AreFollowedAfterAPowerCut) {
     ASSERT_TRUE(run({"mount", "-t", "tmpfs", "disk", at("datastore1")}).ok());
     add(admin, "laptop", "alice/laptop");
     add(admin, "nas", "datastore1/nas");
+    const std::string file = "alice/laptop/file", moved_file = "datastore1/nas/file";
+    replace_file(at(file), "x");
     for (const std::string name : {"one", "selected"}) {
         const std::string source = "alice/laptop/" + name, target = "datastore1/nas/" + name;
         make_many(source);
@@ -289,7 +291,7 @@ TEST_F(Folders, AreFollowedAfterAPowerCut) {
         std::thread moving([&, client = admin]() mutable {
             try {
                 name == "one" ? move(client, source, "datastore1/nas")
-                              : move_all(client, {source}, "datastore1/nas");
+                              : move_all(client, {file, source}, "datastore1/nas");
             } catch (const std::exception&) {
                 // The panel is killed meanwhile.
             }
@@ -299,6 +301,10 @@ TEST_F(Folders, AreFollowedAfterAPowerCut) {
         moving.join();
         const auto is_handed_over = [&] { return owner(at(target)).starts_with("nas:"); };
         ASSERT_FALSE(is_handed_over()) << "the cut came too late";
+        if (exists(at(moved_file))) {  // as it is when the cut comes a moment earlier
+            replace_file(at(file), "x");
+            run({"chown", "laptop", at(moved_file)});
+        }
         panel.start();
         for (const double end = steady_now() + 20; !is_handed_over() && steady_now() < end;)
             ::usleep(10'000);
@@ -313,6 +319,8 @@ TEST_F(Folders, AreFollowedAfterAPowerCut) {
                   }),
                   target);
     }
+    EXPECT_FALSE(exists(at(file)));
+    EXPECT_TRUE(owner(at(moved_file)).starts_with("nas:"));
     run({"umount", at("datastore1")});
 }
 

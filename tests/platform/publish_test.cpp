@@ -361,6 +361,9 @@ TEST_F(OtherDisk, GetsTheRestOfAMoveThatWasCutShort) {
     finish_move(here + "/backup", there + "/backup");
     EXPECT_EQ(names(here + "/backup"), (std::set<std::string>{"changed", "new"}));
     EXPECT_EQ(names(there + "/backup"), (std::set<std::string>{"changed", "day", "link", "same"}));
+    finish_move(here + "/backup/new", there + "/backup/same");  // a single file
+    finish_move(here + "/backup/changed", there + "/backup/changed");
+    EXPECT_EQ(names(here + "/backup"), std::set<std::string>{"changed"});
 }
 
 // Backup programs remove old sets while somebody moves the whole to another disk.
