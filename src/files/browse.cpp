@@ -1,22 +1,19 @@
 #include "files/browse.h"
 
 #include <algorithm>
-#include <condition_variable>
-#include <map>
-#include <mutex>
 
 #include "core/show.h"
 #include "files/deletes.h"
 #include "files/listing.h"
 #include "files/search.h"
 #include "files/upload_links.h"
-#include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/text.h"
 #include "storage/datastores.h"
 #include "storage/folders.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
+#include "web/lockout.h"
 #include "web/pages.h"
 
 namespace zarn::files {
@@ -46,49 +43,13 @@ json_array crumbs_of(const std::string& relative) {
     return crumbs;
 }
 
-// Making the page of a large folder takes hundreds of megabytes, so each user has two made at a time. One that
-// a dead disk holds up lets others pass.
-class Turn {
-  public:
-    Turn() {
-        constexpr int HELD_UP = 20;  // seconds
-        const std::string user = session().text("user");
-        std::unique_lock guard(turns().lock);
-        const auto busy = [&] {
-            const auto [begin, end] = turns().begun.equal_range(user);
-            return std::count_if(
-                begin, end, [&](const auto& turn) { return turn.second > steady_now() - HELD_UP; });
-        };
-        while (busy() >= 2) turns().ended.wait_for(guard, std::chrono::seconds(1));
-        own_ = turns().begun.emplace(user, steady_now());
-    }
-    ~Turn() {
-        const std::lock_guard guard(turns().lock);
-        turns().begun.erase(own_);
-        turns().ended.notify_all();
-    }
-    Turn(const Turn&) = delete;
-
-  private:
-    struct Turns {
-        std::mutex lock;
-        std::condition_variable ended;
-        std::multimap<std::string, double> begun;  // by user
-    };
-    static Turns& turns() {
-        static Turns& all = *new Turns;
-        return all;
-    }
-    std::multimap<std::string, double>::iterator own_;
-};
-
 }  // namespace
 
 Response browse(const std::string& subpath) {
     const std::string folder = asked_folder(subpath), relative = storage::rel_path(folder);
     const std::string parent = parent_path(relative), query = trim(request().query.get("q"));
 
-    const Turn turn;
+    const web::Turn turn;  // the page of a large folder takes hundreds of megabytes
     SearchResult shown;
     size_t left_out = 0;
     if (query.empty())

@@ -11,12 +11,13 @@
 #include "platform/text.h"
 #include "storage/datastores.h"
 #include "storage/paths.h"
+#include "web/lockout.h"
 #include "web/login_log.h"
 
 namespace zarn::media {
 namespace {
 
-constexpr uint64_t LONGEST_SUBTITLE = 16 << 20;
+constexpr uint64_t LONGEST_SUBTITLE = 4 << 20;
 
 // The file that a token opens for this request; 403 or 404, with a line in the log, where it
 // doesn't, and 503 while its disk is away. `kind` is the first word of that line, and what a cast
@@ -84,6 +85,7 @@ Response media(const std::string& token) {
 
 Response subtitle(const std::string& token) {
     const std::string path = authorized_media_path(token, "sub");
+    const web::Turn turn;
     std::string text;
     try {
         const Fd file = open_real(path, O_RDONLY | O_NONBLOCK);

@@ -49,7 +49,7 @@ std::vector<Subtitle> Subtitles::of(const std::string& film) {
     std::vector<const File*> own;
     for (; file != files_.end() && file->stem.starts_with(stem) && left_; ++file) {
         own.push_back(&*file);
-        left_ -= std::min(left_, 1 + file->path.size() / 256);  // the page names its path
+        left_ -= std::min(left_, 1 + file->path.size() / 512);  // the page names its path
     }
     std::sort(own.begin(), own.end(),
               [](const File* a, const File* b) { return a->position < b->position; });

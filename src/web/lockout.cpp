@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <array>
+#include <condition_variable>
 #include <functional>
 
 #include "platform/clock.h"
+#include "platform/http.h"
 #include "web/login_log.h"
 
 namespace zarn::web {
@@ -24,6 +26,16 @@ FailureTable& sign_ins() {
 std::array<std::mutex, 256>& attempts() {
     static auto& locks = *new std::array<std::mutex, 256>;
     return locks;
+}
+
+struct Turns {
+    std::mutex lock;
+    std::condition_variable ended;
+    std::multimap<std::string, double> begun;  // by user or network
+};
+Turns& turns() {
+    static Turns& all = *new Turns;
+    return all;
 }
 
 }  // namespace
@@ -114,6 +126,25 @@ Place::~Place() {
     if (!found_) return;
     std::lock_guard lock(table_.lock);
     if (--table_.taken[key_] == 0) table_.taken.erase(key_);
+}
+
+Turn::Turn() {
+    constexpr int MOST = 2, HELD_UP = 20;  // seconds
+    const std::string user = session().text("user"), key = user.empty() ? client_network() : user;
+    std::unique_lock lock(turns().lock);
+    const auto busy = [&] {
+        const auto [begin, end] = turns().begun.equal_range(key);
+        return std::count_if(
+            begin, end, [&](const auto& turn) { return turn.second > steady_now() - HELD_UP; });
+    };
+    while (busy() >= MOST) turns().ended.wait_for(lock, std::chrono::seconds(1));
+    own_ = turns().begun.emplace(key, steady_now());
+}
+
+Turn::~Turn() {
+    const std::lock_guard lock(turns().lock);
+    turns().begun.erase(own_);
+    turns().ended.notify_all();
 }
 
 AttemptLock::AttemptLock(const std::string& key)

@@ -1,6 +1,7 @@
 // Counts failures by key and locks a key that fails too often. In memory only.
 #pragma once
 
+#include <map>
 #include <mutex>
 #include <string>
 #include <unordered_map>
@@ -73,6 +74,18 @@ class Place {
     Table& table_;
     const std::string key_;
     bool found_ = false;
+};
+
+// For answers that take much memory while they are made: each user, or each network of guests, gets two at a
+// time, and the others wait. One that a dead disk holds up lets them pass.
+class Turn {
+  public:
+    Turn();  // of the current request
+    ~Turn();
+    Turn(const Turn&) = delete;
+
+  private:
+    std::multimap<std::string, double>::iterator own_;
 };
 
 // Holds a key's attempts apart: between asking, checking and counting no other attempt with the

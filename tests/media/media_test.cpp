@@ -80,7 +80,7 @@ TEST(Media, IsServedToItsOwnUserAlone) {
          {"film.MKV", "scan.pdf", "photo.png", "notes.txt", "sub.srt", "raw\xFF.mp4"})
         replace_file(join_path(panel.storage + "/alice", name), "0123456789");
     replace_file(panel.storage + "/alice/huge.srt", "");
-    ASSERT_EQ(truncate((panel.storage + "/alice/huge.srt").c_str(), 17 << 20), 0);
+    ASSERT_EQ(truncate((panel.storage + "/alice/huge.srt").c_str(), 5 << 20), 0);
     ASSERT_EQ(symlink("/etc/passwd", (panel.storage + "/alice/out.mp4").c_str()), 0);
     Client alice = panel.signed_in("alice"), admin = panel.signed_in("admin"),
            nobody = panel.client();
