@@ -50,6 +50,7 @@ Response index() {
     return web::page(
         "DASH", {{"users", storage::list_ftp_users(owners)},
                  {"folders", storage::list_folders(owners)},
+                 {"MOST_FOLDERS", storage::MOST_FOLDERS},
                  {"folder_tree", storage::list_folder_tree()},
                  {"mount", storage::storage_usage("", me)},
                  {"missing_disks", names_of(admin ? storage::missing_places() : Names())},

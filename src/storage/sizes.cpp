@@ -26,6 +26,7 @@ std::vector<std::string> folders_in(const std::string& root) {
     for (const Entry& entry : list_folder(root))
         if (entry.type == DT_DIR && !is_hidden(root, entry.name)) names.push_back(entry.name);
     std::sort(names.begin(), names.end());
+    if (root != STORAGE_ROOT) names.resize(std::min(names.size(), MOST_FOLDERS));
     return names;
 }
 

@@ -20,7 +20,9 @@ std::vector<std::string> folders_on_pages(const Owners& owners, const std::strin
 
 // {name home folder size exists tok href}
 json_array list_ftp_users(const Owners& owners, const std::string& root = "");
-// {name size datastore locked tok href}
+// No home page shows more in a bearable time, or without filling the memory.
+constexpr size_t MOST_FOLDERS = 2000;
+// {name size datastore locked tok href}, of a tenant's no more than that
 json_array list_folders(const Owners& owners, const std::string& root = "");
 // Below the storage root, without the datastores; nothing while nobody knows.
 std::optional<uint64_t> storage_used_bytes();

@@ -66,6 +66,15 @@ TEST_F(Folders, OfManyFilesDontFillTheMemory) {
     EXPECT_LT(peak() - before, 500);
 }
 
+TEST_F(Folders, FillNoHomePage) {
+    const char* more = "These are the first 2000.";
+    for (int i = 0; i < 1999; i++) make_folders(at(format("alice/%04d", i)));
+    EXPECT_FALSE(alice.get("/").has(more));
+    for (int i = 1999; i < 2100; i++) make_folders(at(format("alice/%04d", i)));
+    const testing::Reply home = alice.get("/");
+    EXPECT_TRUE(home.has(more) && home.has("/browse/1999\"") && !home.has("/browse/2000\""));
+}
+
 TEST_F(Folders, AreCreatedForTheirOwner) {
     add(alice, "laptop");
     EXPECT_EQ(make(alice, " new one ", "laptop"), "Folder 'new one' created.");
