@@ -197,6 +197,15 @@ Folder new_closed_folder(const Folder& place, const std::string& name) {
     return made;
 }
 
+// A power cut would bring back what has just gone from its old place.
+void flush_removal(const Folder& place) {
+    try {
+        place.flush();
+    } catch (const OsError& error) {  // the disk fails: all that could be moved is in its new place
+        log_warning("what was moved to another disk may come back: %s", error);
+    }
+}
+
 // A copy of a file or a whole folder, below a hidden folder that only root can enter. Others may be
 // changing the source, and could put a link in the place of a folder: it is reached from open
 // folders only. What somebody writes to or removes meanwhile isn't in the copy.
@@ -230,6 +239,7 @@ class Copy {
             log_warning(
                 "%s was moved to another disk; what changed meanwhile or can't be moved stayed",
                 valid_utf8(name_));
+        flush_removal(from_);
     }
 
   private:
@@ -517,15 +527,18 @@ void finish_move(const std::string& real_path, const std::string& target) {
             log_warning("%s stays in the old place: %s", valid_utf8(path), error);
         }
     };
-    if (!is_folder(real_path))
-        return remove_copied(Folder(parent_path(real_path)), base_name(real_path),
-                             Folder(parent_path(target)), base_name(target));
-    const Folder from(real_path), to(target);
-    walk_tree(from, true, [&](const WalkEntry& entry) {
-        remove_copied(entry.folder, std::string(entry.name), to, std::string(entry.path));
-        return true;
-    });
-    remove_tree(real_path, [](const struct stat&) { return false; });  // the empty folders
+    const Folder place(parent_path(real_path));
+    if (is_folder(real_path)) {
+        const Folder to(target);
+        walk_tree(Folder(real_path), true, [&](const WalkEntry& entry) {
+            remove_copied(entry.folder, std::string(entry.name), to, std::string(entry.path));
+            return true;
+        });
+        remove_tree(real_path, [](const struct stat&) { return false; });  // the empty folders
+    } else {
+        remove_copied(place, base_name(real_path), Folder(parent_path(target)), base_name(target));
+    }
+    flush_removal(place);
 }
 
 void remove_cut_copies() {

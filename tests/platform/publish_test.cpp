@@ -3,6 +3,7 @@
 #include <linux/filter.h>
 #include <linux/seccomp.h>
 #include <sched.h>
+#include <sys/ioctl.h>
 #include <sys/mount.h>
 #include <sys/prctl.h>
 #include <sys/syscall.h>
@@ -18,6 +19,7 @@
 
 #include "platform/files.h"
 #include "platform/folder.h"
+#include "platform/process.h"
 #include "platform/publish.h"
 #include "platform/text.h"
 #include "platform/tree.h"
@@ -364,6 +366,33 @@ TEST_F(OtherDisk, GetsTheRestOfAMoveThatWasCutShort) {
     finish_move(here + "/backup/new", there + "/backup/same");  // a single file
     finish_move(here + "/backup/changed", there + "/backup/changed");
     EXPECT_EQ(names(here + "/backup"), std::set<std::string>{"changed"});
+}
+
+TEST_F(OtherDisk, GetsWhatAPowerCutDoesntBringBack) {
+    const TempFolder images;
+    const std::string image = images / "disk", disk = images / "mounted";
+    make_folders(disk);
+    ASSERT_TRUE(run({"truncate", "-s", "8M", image}).ok());
+    ASSERT_TRUE(run({"/dev/shm/host/real/mkfs.ext4", "-q", image}).ok());
+    const auto mount = [&] { return run({"mount", "-o", "loop", image, disk}).ok(); };
+    ASSERT_TRUE(mount());
+    const auto after_a_cut = [&] {
+        const uint32_t without_the_rest = 2;  // what it hasn't written yet
+        constexpr auto END = _IOR('X', 125, uint32_t);
+        EXPECT_EQ(::ioctl(open_file(disk, O_RDONLY).get(), END, &without_the_rest), 0);
+        EXPECT_TRUE(::umount2(disk.c_str(), 0) == 0 && mount());
+        return names(disk);
+    };
+    make_folders(disk + "/folder");
+    for (const char* name : {"/file", "/folder/file", "/cut"}) replace_file(disk + name, "x");
+    flush_disk(disk);
+    move_into(disk + "/file", Folder(there));
+    EXPECT_TRUE(move_to(disk + "/folder", there + "/folder"));
+    EXPECT_EQ(after_a_cut(), (std::set<std::string>{"cut", "lost+found"}));
+    replace_file(there + "/cut", "x");
+    finish_move(disk + "/cut", there + "/cut");
+    EXPECT_EQ(after_a_cut(), std::set<std::string>{"lost+found"});
+    ::umount2(disk.c_str(), 0);
 }
 
 // Backup programs remove old sets while somebody moves the whole to another disk.
