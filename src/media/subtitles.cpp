@@ -16,6 +16,11 @@ std::string stem_of(const std::string& name) {
     return split_extension(base_name(name)).first;
 }
 
+// On a page, which names the path.
+size_t room_of(const std::string& path) {
+    return 1 + path.size() / 512;
+}
+
 // `part` is what the file's name adds to the film's: ".en.forced".
 Subtitle subtitle(const std::string& path, std::string_view part) {
     constexpr const char* AROUND = ". ";
@@ -49,7 +54,7 @@ std::vector<Subtitle> Subtitles::of(const std::string& film) {
     std::vector<const File*> own;
     for (; file != files_.end() && file->stem.starts_with(stem) && left_; ++file) {
         own.push_back(&*file);
-        left_ -= std::min(left_, 1 + file->path.size() / 512);  // the page names its path
+        left_ -= std::min(left_, room_of(file->path));
     }
     std::sort(own.begin(), own.end(),
               [](const File* a, const File* b) { return a->position < b->position; });
@@ -66,6 +71,10 @@ std::vector<Subtitle> Subtitles::all(const std::string& film) const {
         const size_t known = file.stem.starts_with(stem) ? stem.size() : 0;
         found[file.position] = subtitle(file.path, std::string_view(file.stem).substr(known));
     }
+    size_t left = left_, shown = 0;
+    for (; shown < found.size() && left; shown++)
+        left -= std::min(left, room_of(found[shown].path));
+    found.resize(shown);
     return found;
 }
 

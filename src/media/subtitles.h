@@ -19,8 +19,8 @@ class Subtitles {
     // `names` are of its files, in the order in which the subtitles are wanted.
     Subtitles(const std::string& folder, const std::vector<std::string>& names);
 
-    // All that begin with the film's own name, up to 10,000 from one object: names can be made so
-    // that thousands of films go with thousands of files each.
+    // All that begin with the film's own name, up to 10,000 from one object, or fewer where paths are long:
+    // names can be made so that thousands of films go with thousands of files each.
     std::vector<Subtitle> of(const std::string& film);
     std::vector<Subtitle> all(const std::string& film) const;  // and those of other films
 

@@ -10,6 +10,7 @@
 #include "core/constants.h"
 #include "core/settings.h"
 #include "files/search.h"
+#include "media/subtitles.h"
 #include "platform/files.h"
 #include "platform/text.h"
 #include "routes.h"
@@ -132,6 +133,13 @@ TEST_F(Listing, NamesMadeForItDontBlowUpThePage) {
         if (const auto subtitles = member(member(entry, "vid"), "subs").if_array())
             pairs += subtitles->size();
     EXPECT_EQ(pairs, 10'000u);
+
+    // The player's page names the path of each, and offers those of other films, too.
+    std::string deep;
+    for (int i = 0; i < 15; i++) deep += std::string(250, 'd') + "/";
+    for (int i = 0; i < 2000; i++) make(format("%s%d.srt", deep, i));
+    const std::string film = join_path(STORAGE_ROOT, deep + "film.mkv");
+    EXPECT_LT(media::subtitles_beside(film, true).size(), 1300u);
 }
 
 TEST_F(Listing, SearchesNamesBelowAFolder) {
