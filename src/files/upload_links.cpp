@@ -165,7 +165,8 @@ std::vector<ReceivedFile> list_received_files(const std::string& emitter) {
     for (const Row& row : db([&](Db& d) {
              return d.all(
                  "SELECT * FROM upload_link_files WHERE link_id IN "
-                 "(SELECT id FROM upload_links WHERE emitter = ?) ORDER BY ts DESC, id DESC",
+                 "(SELECT id FROM upload_links WHERE emitter = ?) "
+                 "ORDER BY ts DESC, id DESC LIMIT 5000",
                  emitter);
          }))
         files.push_back({row["link_id"].text(), row["filename"].text(), row["size"].integer(),

@@ -44,7 +44,7 @@ std::string new_upload_link(const NewUploadLink& link);  // returns its secret
 
 std::optional<UploadLink> upload_link_by_secret(const std::string& secret);
 std::optional<UploadLink> upload_link_by_id(const std::string& id, const std::string& emitter);
-// A user's links, and what came through all of them; newest first.
+// A user's links, and the last 5000 files that came through all of them; newest first.
 std::vector<UploadLink> list_upload_links(const std::string& emitter);
 std::vector<ReceivedFile> list_received_files(const std::string& emitter);
 

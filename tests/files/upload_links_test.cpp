@@ -324,6 +324,22 @@ TEST_F(UploadLinks, LeaveRoomForOtherGuests) {
     done = true;
 }
 
+// Guests bring whole archives of pictures: a page with all names would fill the memory.
+TEST_F(UploadLinks, ShowTheNewestFilesOnly) {
+    const std::string link = make();
+    db([&](Db& d) {
+        d.run(
+            "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 6000) "
+            "INSERT INTO upload_link_files(link_id, filename, size, ip, ts) "
+            "SELECT ?, 'file' || i, 1, '', i FROM n",
+            id_of(link));
+    });
+    change(link, "used_files", int64_t(6000));
+    const Reply page = alice.get("/uploads");
+    EXPECT_TRUE(page.has("(6000)") && page.has("The newest 5000 are shown."));
+    EXPECT_TRUE(page.has("\"file6000\"") && page.has("\"file1001\"") && !page.has("\"file1000\""));
+}
+
 TEST_F(UploadLinks, ObeyTheirMakerAlone) {
     const std::vector<std::string> links = {make(), make(), make()};
     const std::string first = id_of(links[0]), second = id_of(links[1]);
