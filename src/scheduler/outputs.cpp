@@ -4,6 +4,7 @@
 #include <fcntl.h>
 
 #include <algorithm>
+#include <functional>
 
 #include "core/constants.h"
 #include "core/show.h"
@@ -35,29 +36,12 @@ void make_output_folder(const std::string& jail, const std::string& folder) {
     storage::make_folder(storage::Owners(), folder);
 }
 
-struct Produced {
-    std::string folder;  // below the run's output folder, "" for itself
-    std::string name;
-    uint64_t size = 0;
-};
-
-std::vector<Produced> files_in(const std::string& folder) {
-    std::vector<Produced> files;
+void each_file(const std::string& folder, const std::function<void(const WalkEntry&)>& work) {
     walk_tree(folder, true, [&](const WalkEntry& entry) {
         // Links and pipes would lead whoever opens them elsewhere, or nowhere for ever.
-        if (entry.type != DT_REG) return true;
-        const size_t above = entry.path.size() - entry.name.size();
-        files.push_back({std::string(entry.path.substr(0, above ? above - 1 : 0)),
-                         std::string(entry.name), uint64_t(entry.status->st_size)});
+        if (entry.type == DT_REG) work(entry);
         return true;
     });
-    return files;
-}
-
-uint64_t size_of(const std::vector<Produced>& files) {
-    uint64_t total = 0;
-    for (const Produced& file : files) total += file.size;
-    return total;
 }
 
 [[noreturn]] void refuse_for_quota(const std::string& owner, uint64_t total) {
@@ -66,12 +50,12 @@ uint64_t size_of(const std::vector<Produced>& files) {
                                human(double(total)), human(double(free))));
 }
 
-Spool open_produced(const Folder& folder, const Produced& file) {
-    const std::string path = file.folder.empty() ? file.name : join_path(file.folder, file.name);
-    Spool spool{folder.open(path, O_RDONLY | O_NONBLOCK)};
+Spool open_produced(const WalkEntry& file) {
+    const std::string name(file.name);
+    Spool spool{file.folder.open(name, O_RDONLY | O_NONBLOCK)};
     struct stat status {};
-    if (::fstat(spool.fd.get(), &status) != 0) throw_errno(file.name);
-    if (!S_ISREG(status.st_mode)) throw OsError(EINVAL, file.name);
+    if (::fstat(spool.fd.get(), &status) != 0) throw_errno(name);
+    if (!S_ISREG(status.st_mode)) throw OsError(EINVAL, name);
     spool.size = uint64_t(status.st_size);
     return spool;
 }
@@ -85,35 +69,41 @@ std::string output_folder(const Job& job) {
     return folder;
 }
 
-std::vector<std::string> publish_outputs(const Job& job, const std::string& produced) {
+Delivered publish_outputs(const Job& job, const std::string& produced) {
+    constexpr size_t MOST_NAMES = 20;
     const std::string jail = storage::owner_jail(job.owner);
     const std::string target = storage::safe_subpath(job.output, jail);
-    const auto files = files_in(produced);
-    if (files.empty()) return {};
+    std::optional<uint64_t> total;
+    each_file(produced, [&](const WalkEntry& file) {
+        total = total.value_or(0) + uint64_t(file.status->st_size);
+    });
+    if (!total) return {};
 
     // Held until all is in place: two jobs that end together can't fill the same room.
     storage::Reservation room = storage::room_for(job.owner);
-    if (const uint64_t total = size_of(files); !room.reserve(total))
-        refuse_for_quota(job.owner, total);
+    if (!room.reserve(*total)) refuse_for_quota(job.owner, *total);
     const storage::Owners owners;
-    const Folder source(produced);
     const auto place = job.replace_same ? publish_over : publish;
-    std::vector<std::string> names;
-    for (const Produced& file : files) {
+    Delivered delivered;
+    each_file(produced, [&](const WalkEntry& file) {
+        const std::string name(file.name), inside = parent_path(std::string(file.path));
         // Folders of that name may be there already, and lead elsewhere.
-        const std::string below = join_path(target.substr(jail.size()), file.folder);
+        const std::string below = join_path(target.substr(jail.size()), inside);
         const std::string folder = storage::safe_subpath(below, jail);
         make_output_folder(jail, folder);
-        storage::refuse_private_area(join_path(folder, file.name));
-        Spool spool = open_produced(source, file);
+        storage::refuse_private_area(join_path(folder, name));
+        Spool spool = open_produced(file);
         const uint64_t size = spool.size;
         const Published published =
-            place(std::move(spool), Folder(folder), file.name,
-                  storage::ownership_of(owners, join_path(folder, file.name), storage::Kind::file));
+            place(std::move(spool), Folder(folder), name,
+                  storage::ownership_of(owners, join_path(folder, name), storage::Kind::file));
         storage::count_stored(folder, size);
-        names.push_back(file.folder.empty() ? published.name : file.folder + "/" + published.name);
-    }
-    return names;
+        if (delivered.first.size() < MOST_NAMES)
+            delivered.first.push_back(inside.empty() ? published.name
+                                                     : inside + "/" + published.name);
+        delivered.files++;
+    });
+    return delivered;
 }
 
 }  // namespace zarn::scheduler

@@ -19,8 +19,12 @@ struct QuotaExceeded : std::runtime_error {
 // owner may not use.
 std::string output_folder(const Job& job);
 
-// Moves every regular file below `produced` there, with its folders, and returns their names.
-// Nothing is moved unless there is room for all of them.
-std::vector<std::string> publish_outputs(const Job& job, const std::string& produced);
+struct Delivered {
+    int files = 0;
+    std::vector<std::string> first;  // the names of some: all could fill the memory
+};
+// Moves every regular file below `produced` there, with its folders. Nothing is moved unless there is room
+// for all of them.
+Delivered publish_outputs(const Job& job, const std::string& produced);
 
 }  // namespace zarn::scheduler

@@ -228,14 +228,11 @@ void add_line(std::string& log, const std::string& text) {
     log += line;
 }
 
-std::string transferred(const Job& job, const std::vector<std::string>& names) {
-    constexpr size_t MOST_NAMES = 20;
-    const std::vector<std::string> first(names.begin(),
-                                         names.begin() + long(std::min(names.size(), MOST_NAMES)));
+std::string transferred(const Job& job, const Delivered& delivered) {
     std::string text = format("transferred to %s: %s", job.output.empty() ? "/" : disp(job.output),
-                              disp(join(first, ", ")));
-    if (names.size() > MOST_NAMES) text += format(" …(+%d more)", names.size() - MOST_NAMES);
-    return text;
+                              disp(join(delivered.first, ", ")));
+    const int others = delivered.files - int(delivered.first.size());
+    return others ? text + format(" …(+%d more)", others) : text;
 }
 
 // Starts the script and waits for its end, or ends it.
@@ -310,9 +307,9 @@ int carry_out(const Job& job, Trigger trigger, JobRun& result) {
     try {
         // Its folder may have been moved since the run began.
         const Job latest = job_get(job.id).value_or(job);
-        const auto names = publish_outputs(latest, work.folders.out);
-        if (!names.empty()) add_line(result.out, transferred(latest, names));
-        return int(names.size());
+        const Delivered delivered = publish_outputs(latest, work.folders.out);
+        if (delivered.files) add_line(result.out, transferred(latest, delivered));
+        return delivered.files;
     } catch (const std::exception& error) {
         result.status = "error";
         add_line(result.err, format("could not transfer output: %s", error));
