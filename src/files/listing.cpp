@@ -51,27 +51,29 @@ std::string order_of(std::string_view name) {
 }
 
 // The first of a folder; the others are counted in `left_out`.
-std::vector<Item> items_of(const std::string& folder, std::vector<Entry> entries,
-                           size_t& left_out) {
+std::vector<Item> items_of(const std::string& folder, const Folder& open, size_t& left_out) {
     std::vector<Item> items;
-    items.reserve(entries.size());
-    for (Entry& entry : entries) {
-        const bool is_link = entry.type == DT_LNK;
-        if (is_link && !media::SUB_EXTS.contains(media::extension_of(entry.name))) continue;
-        if (storage::is_hidden(folder, entry.name)) continue;
-        std::string order = order_of(entry.name);
-        items.push_back({std::move(entry.name), entry.type == DT_DIR, is_link, std::move(order)});
-    }
-    entries = {};
+    size_t all = 0;
     const auto comes_first = [](const Item& a, const Item& b) {
         return a.is_dir != b.is_dir ? a.is_dir : a.order < b.order;
     };
-    const size_t all = items.size();
-    if (all > MOST_ROWS) {
+    const auto leave_out = [&](size_t above) {
+        if (items.size() <= above) return;
         const auto end = items.begin() + long(MOST_ROWS);
         std::nth_element(items.begin(), end, items.end(), comes_first);
-        items = {std::move_iterator(items.begin()), std::move_iterator(end)};
-    }
+        items.erase(end, items.end());
+    };
+    open.each([&](std::string_view found, unsigned char type) {
+        std::string name(found);
+        const bool is_link = type == DT_LNK;
+        if (is_link && !media::SUB_EXTS.contains(media::extension_of(name))) return;
+        if (storage::is_hidden(folder, name)) return;
+        std::string order = order_of(name);
+        items.push_back({std::move(name), type == DT_DIR, is_link, std::move(order)});
+        all++;
+        leave_out(2 * MOST_ROWS);
+    });
+    leave_out(MOST_ROWS);
     std::stable_sort(items.begin(), items.end(), comes_first);
     // A row names its path several times. One of 4 KB takes the room of 30.
     const size_t below = storage::rel_path(folder).size();
@@ -161,16 +163,14 @@ class Rows {
 
 json_array list_entries(const std::string& folder, size_t* left_out) {
     std::optional<Folder> open;
-    std::vector<Entry> found;
+    std::vector<Item> items;
+    size_t others = 0;
     try {
-        found = open.emplace(folder).list();
+        items = items_of(folder, open.emplace(folder), left_out ? *left_out : others);
     } catch (const OsError& error) {
         if (error.code == ENOENT || error.code == ENOTDIR || error.code == ELOOP) return {};
         throw OsError(ENOMEDIUM, folder);  // "empty" would read as if everything were lost
     }
-    size_t others = 0;
-    const std::vector<Item> items =
-        items_of(folder, std::move(found), left_out ? *left_out : others);
     Rows rows(folder, *open, items);
     json_array entries;
     entries.reserve(items.size());

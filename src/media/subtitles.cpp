@@ -81,7 +81,9 @@ std::vector<Subtitle> Subtitles::all(const std::string& film) const {
 std::vector<Subtitle> subtitles_beside(const std::string& film, bool others) {
     std::vector<std::string> names;
     try {
-        for (const Entry& entry : list_folder(parent_path(film))) names.push_back(entry.name);
+        Folder(parent_path(film)).each([&](std::string_view name, unsigned char) {
+            if (SUB_EXTS.contains(extension_of(std::string(name)))) names.emplace_back(name);
+        });
     } catch (const OsError&) {
         return {};  // the film plays without them
     }

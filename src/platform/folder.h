@@ -59,6 +59,8 @@ class Folder {
     // Of the entry itself, "." for this folder; nothing when there is none.
     std::optional<struct stat> status(const std::string& path) const;
     std::vector<Entry> list() const;  // unsorted, without "." and ".."
+    // The same one by one, for whoever needs few of them: people keep millions in one folder.
+    void each(const std::function<void(std::string_view name, unsigned char type)>& visit) const;
 
     bool make(const std::string& path, mode_t mode = 0755) const;      // false: the name is taken
     void give(const std::string& path, const Ownership& owner) const;  // a link is refused

@@ -289,12 +289,15 @@ class Measurement {
 
 }  // namespace
 
+void Folder::each(const std::function<void(std::string_view, unsigned char)>& visit) const {
+    if (!FolderReader().read(open(".", O_RDONLY | O_DIRECTORY).get(), visit)) throw_errno();
+}
+
 std::vector<Entry> Folder::list() const {
     std::vector<Entry> entries;
-    auto add = [&](std::string_view name, unsigned char type) {
+    each([&](std::string_view name, unsigned char type) {
         entries.push_back({std::string(name), type});
-    };
-    if (!FolderReader().read(open(".", O_RDONLY | O_DIRECTORY).get(), add)) throw_errno();
+    });
     return entries;
 }
 

@@ -49,8 +49,9 @@ bool is_same(const Known& known, const struct stat& status) {
 
 std::vector<std::string> read_subfolders(const std::string& path) {
     std::vector<std::pair<std::string, std::string>> keyed;
-    for (const Entry& entry : list_folder(path))
-        if (entry.type == DT_DIR) keyed.emplace_back(lower(entry.name), entry.name);
+    Folder(path).each([&](std::string_view name, unsigned char type) {
+        if (type == DT_DIR) keyed.emplace_back(lower(name), name);
+    });
     std::stable_sort(keyed.begin(), keyed.end(),
                      [](const auto& a, const auto& b) { return a.first < b.first; });
     std::vector<std::string> names;

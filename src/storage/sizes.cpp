@@ -23,8 +23,9 @@ namespace {
 std::vector<std::string> folders_in(const std::string& root) {
     std::vector<std::string> names;
     if (!is_folder(root)) return names;  // a tenant whose home is gone still gets a page
-    for (const Entry& entry : list_folder(root))
-        if (entry.type == DT_DIR && !is_hidden(root, entry.name)) names.push_back(entry.name);
+    Folder(root).each([&](std::string_view name, unsigned char type) {
+        if (type == DT_DIR && !is_hidden(root, name)) names.emplace_back(name);
+    });
     std::sort(names.begin(), names.end());
     if (root != STORAGE_ROOT) names.resize(std::min(names.size(), MOST_FOLDERS));
     return names;
@@ -82,11 +83,14 @@ struct Tree {
     std::vector<std::string> names_in(const std::string& path) const {
         std::vector<std::pair<std::string, std::string>> keyed;
         try {
-            for (const Entry& entry : list_folder(path.empty() ? root : join_path(root, path)))
+            const Folder folder(path.empty() ? root : join_path(root, path));
+            folder.each([&](std::string_view found, unsigned char type) {
+                const std::string name(found);
                 // An account's form would refuse other names.
-                if (entry.type == DT_DIR && accounts::valid_folder(entry.name) &&
-                    !is_hidden(path.empty() ? root : path, entry.name))
-                    keyed.emplace_back(lower(entry.name), entry.name);
+                if (type == DT_DIR && accounts::valid_folder(name) &&
+                    !is_hidden(path.empty() ? root : path, name))
+                    keyed.emplace_back(lower(name), name);
+            });
         } catch (const OsError&) {
             return {};  // gone, or not to be read: it has nothing to offer
         }
