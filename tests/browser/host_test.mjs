@@ -43,10 +43,14 @@ panelTest("time, address and disks", async (panel) => {
   const confirmed = await panel.open(new URL(link).pathname + new URL(link).search);
   await confirmed.waitForSelector("text=Network settings confirmed");
   await panel.picture(confirmed, "net-confirmed");
-  const kept = page.waitForSelector("#state:has-text('Network settings confirmed')");  // it soon goes on from there
+  await page.evaluate(() => {  // what the page says before it goes on
+    const state = document.getElementById("state");
+    new MutationObserver(() => { sessionStorage.said = state.textContent; }).observe(state, { childList: true });
+  });
   answer = { ok: false, early: false, kept: true };  // over that link
-  await page.clock.runFor(7e3);
-  await kept;
+  await page.clock.runFor(9e3);
+  await page.waitForSelector("#network [value=static]");
+  assert.equal(await page.evaluate(() => sessionStorage.said), "✓ Network settings confirmed");
   await page.goto("/disks");
   await page.waitForSelector("text=this looks like a test instance");
   await panel.picture(page, "disks");
