@@ -65,6 +65,10 @@ void make_read_only(const std::string& folder) {
 }
 
 bool cut_short(int call, const std::function<void()>& work) {
+    // A thread that is just taking memory would leave the child waiting for its lock for ever.
+    for (int wait = 0; wait < 100 && list_folder(format("/proc/%d/task", getpid())).size() > 1;
+         wait++)
+        ::usleep(1000);
     const pid_t child = ::fork();
     if (child == 0) {
         ::ptrace(PTRACE_TRACEME, 0, nullptr, nullptr);
