@@ -56,6 +56,8 @@ std::string checked_home(const std::string& folder) {
         path = storage::safe_storage_path(folder);
     } catch (const ValueError&) {
         throw ValueError("Invalid folder path.");
+    } catch (const OsError& error) {
+        throw ValueError("Could not create folder: " + error.reason());
     }
     if (path == STORAGE_ROOT) throw ValueError("Invalid folder path.");
     if (storage::is_datastore_path(path))

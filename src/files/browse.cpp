@@ -21,13 +21,12 @@ namespace {
 
 std::string asked_folder(const std::string& subpath) {
     const std::string token = request().query.get("t");
-    std::string folder = storage::jail_root();
     try {
-        folder = storage::safe_subpath(token.empty() ? subpath : storage::detok(token));
+        const std::string folder =
+            storage::safe_subpath(token.empty() ? subpath : storage::detok(token));
         if (is_folder(folder)) return folder;
     } catch (const ValueError&) {
     }
-    storage::require_disk(folder);
     fail(404);
 }
 
@@ -56,12 +55,10 @@ Response browse(const std::string& subpath) {
         shown.entries = list_entries(folder, &left_out);
     else
         shown = search_files(folder, query);
-    // "Empty folder" would read as if everything in it were lost, and "no match" as if that file were.
-    if (shown.entries.empty()) {
-        storage::require_disk(folder);
+    // "No match" would read as if that file were lost.
+    if (shown.entries.empty())
         shown.truncated |= std::ranges::any_of(
             storage::missing_disks(), [&](const auto& disk) { return is_within(disk, folder); });
-    }
     const int64_t selectable = query.empty() ? count_selectable(shown.entries) : 0;
 
     return web::page("BROWSE",

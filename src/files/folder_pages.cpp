@@ -192,7 +192,7 @@ std::vector<MovedFolder> moves_of(const std::vector<std::string>& tokens,
             const std::string path = storage::safe_subpath(storage::detok(token));
             const std::string target = join_path(destination, base_name(path));
             if (exists(path) && !exists(target)) moves.push_back({path, target});
-        } catch (const ValueError&) {  // it doesn't move
+        } catch (const std::exception&) {  // it doesn't move
         }
     return moves;
 }
@@ -219,19 +219,17 @@ Response make_folder() {
     }
     const std::string name = sent("folder");
     if (!accounts::valid_folder(name)) return back(here, "Invalid folder name.");
-    std::string path;
     try {
-        path = storage::safe_subpath(base.empty() ? name : base + "/" + name);
-    } catch (const ValueError&) {
-        return back(here, "Invalid folder path.");
-    }
-    if (storage::is_datastore_path(path)) return back(here, RESERVED);
-    try {
+        const std::string parent = storage::safe_subpath(base), path = join_path(parent, name);
+        storage::refuse_private_area(path);
+        if (storage::is_datastore_path(path)) return back(here, RESERVED);
         const Owners owners;
         if (is_lost_home(owners, path))
-            Folder(parent_path(path)).make(name);
+            Folder(parent).make(name);
         else
             storage::make_folder(owners, path);
+    } catch (const ValueError&) {
+        return back(here, "Invalid folder path.");
     } catch (const OsError& error) {
         return back(here, "Could not create folder: " + error.reason());
     }
@@ -308,8 +306,9 @@ Response move_files() {
         destination = storage::safe_subpath(chosen);
     } catch (const ValueError&) {
         return back(here, "Invalid destination folder.");
+    } catch (const OsError&) {
+        return back(here, AWAY);
     }
-    if (storage::is_away(destination)) return back(here, AWAY);
     if (!is_folder(destination)) return back(here, "Destination folder does not exist.");
     if (storage::is_leaving(destination)) return back(here, storage::IS_GOING);
 

@@ -36,7 +36,7 @@ std::string target_of(const UploadLink& link) {
     try {
         const std::string folder =
             storage::safe_storage_path(link.target_dir, storage::owner_jail(link.emitter));
-        return storage::has_folder(folder) ? folder : "";
+        return is_folder(folder) ? folder : "";
     } catch (const ValueError&) {
         return "";
     }

@@ -8,7 +8,7 @@
 namespace zarn::files {
 
 Stored store(Spool spool, const Place& place) {
-    storage::require_disk(place.folder);
+    storage::require_disk(place.folder);  // it may have taken hours to arrive
     const uint64_t size = spool.size;
     const storage::Owners owners;
     Published published =

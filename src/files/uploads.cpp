@@ -8,7 +8,6 @@
 #include "files/store.h"
 #include "platform/log.h"
 #include "platform/text.h"
-#include "storage/datastores.h"
 #include "storage/folders.h"
 #include "storage/ownership.h"
 #include "storage/path_tokens.h"
@@ -87,7 +86,7 @@ Outcome place(FilePart part) {
     } catch (const ValueError&) {
         return {false, "Invalid target folder."};
     }
-    if (!storage::has_folder(base)) return {false, "Target folder does not exist."};
+    if (!is_folder(base)) return {false, "Target folder does not exist."};
 
     std::vector<std::string> parts = parts_of(target.relative_path);
     const std::string name = storage::secure_filename(parts.empty() ? part.filename : parts.back());
@@ -112,9 +111,7 @@ Outcome place(FilePart part) {
 }
 
 Outcome receive() {
-    const std::string folder =
-        Target::in_query() ? storage::safe_subpath(Target().base) : storage::jail_root();
-    storage::require_disk(folder);
+    const std::string folder = storage::safe_subpath(Target::in_query() ? Target().base : "");
     if (!is_folder(folder)) return {false, "Target folder does not exist."};
     // It would be deleted with the others, or left behind.
     if (storage::is_leaving(folder)) return {false, storage::IS_GOING};

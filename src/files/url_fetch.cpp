@@ -9,7 +9,6 @@
 #include "platform/fetch.h"
 #include "platform/fixed_texts.h"
 #include "platform/text.h"
-#include "storage/datastores.h"
 #include "storage/folders.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
@@ -73,7 +72,7 @@ std::string fetch_into_folder(const std::string& url) {
     const char* const FORBIDDEN_TYPE = "That file type isn't allowed for security reasons.";
     if (is_dangerous(address->name)) throw ValueError(FORBIDDEN_TYPE);
     const std::string folder = target_folder();
-    if (!storage::has_folder(folder)) throw ValueError("Target folder does not exist.");
+    if (!is_folder(folder)) throw ValueError("Target folder does not exist.");
     if (storage::is_leaving(folder)) throw ValueError(storage::IS_GOING);
 
     storage::Reservation room = storage::room_for(session().text("user"));
