@@ -65,7 +65,7 @@ json_array list_tenants() {
     auto names = accounts::tenant_names();
     std::sort(names.begin(), names.end());
     const storage::Owners owners;
-    const auto usage = storage::usage_of_users(names, storage::Age::at_hand);
+    const auto usage = storage::usage_of_users(names, storage::A_MOMENT);
     json_array rows;
     for (size_t i = 0; i < names.size(); i++) {
         const uint64_t used = usage[i].bytes, quota = storage::user_quota_bytes(names[i]);
@@ -166,7 +166,7 @@ std::string welcome(const NewTenant& tenant) {
 // --- Editing ---
 
 Response edit_page(const std::string& name) {
-    const auto status = storage::apply_quota_enforcement(name, storage::Age::at_hand);
+    const auto status = storage::apply_quota_enforcement(name, storage::A_MOMENT);
     if (!status) return to_list("Invalid request.");
     const auto ftp = storage::Owners().tenant_ftp_accounts(name);
     return web::page("TENANT_EDIT", {{"tn",
@@ -279,7 +279,7 @@ Response tenant_edit(const std::string& sent_name) {
         if (form.get("quota_gb") != form.get("shown_quota", "-")) record["quota_gb"] = *quota;
     });
     mark_home(name);
-    storage::apply_quota_enforcement(name, storage::Age::at_hand);
+    storage::apply_quota_enforcement(name, storage::A_MOMENT);
     return to_list(t("email_saved"), "ok");
 }
 

@@ -62,7 +62,7 @@ void save_quota_grace() {
     });
     save_config();
     for (const std::string& name : affected)
-        storage::apply_quota_enforcement(name, storage::Age::at_hand);
+        storage::apply_quota_enforcement(name, storage::A_MOMENT);
     flash(t("qgrace_saved") +
           (affected.empty() ? ""
                             : fill(t("qgrace_applied"), {{"n", std::to_string(affected.size())}})));

@@ -37,8 +37,7 @@ std::vector<OverQuota> over_by_their_vault() {
         tenants.push_back(tenant);
         homes.push_back(join_path(STORAGE_ROOT, tenant));
     }
-    const auto in_all = storage::usage_of_users(tenants, storage::Age::now),
-               at_home = storage::usage_of(homes, storage::Age::now);
+    const auto in_all = storage::usage_of_users(tenants), at_home = storage::usage_of(homes);
     std::vector<OverQuota> found;
     for (size_t i = 0; i < tenants.size(); i++) {
         const uint64_t cap = storage::user_quota_bytes(tenants[i]), home = at_home[i].bytes;

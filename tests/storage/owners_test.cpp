@@ -355,7 +355,7 @@ TEST_F(Accounts, AToolThatHangsKeepsNobodyFromHisPages) {
     replace_file(tool, "#!/bin/sh\necho >>" + calls + "\nexec sleep 8\n", 0755);
     const double begun = steady_now();
     for (int view = 0; view < 3; view++)
-        EXPECT_TRUE(storage::apply_quota_enforcement("alice", storage::Age::lately)->over);
+        EXPECT_TRUE(storage::apply_quota_enforcement("alice", storage::AN_HOUR)->over);
     EXPECT_LT(steady_now() - begun, 8);
     EXPECT_EQ(read_file(calls), "\n");
     remove_file(tool);
@@ -374,7 +374,7 @@ TEST_F(Accounts, MillionsOfFilesKeepNobodyWaiting) {
     std::future<bool> upload;
     std::optional<zarn::testing::DeadServer> counting(at("dora/many"));
     home = std::async(std::launch::async, [] {
-        const auto status = storage::apply_quota_enforcement("dora", storage::Age::at_hand);
+        const auto status = storage::apply_quota_enforcement("dora", storage::A_MOMENT);
         return format("%d %s %s %s", status->suspended, status->used_h,
                       text_of(storage::storage_usage(at("dora"), "dora")["used"]),
                       text_of(member(storage::list_folders({}, STORAGE_ROOT)[0], "size")));
