@@ -128,7 +128,7 @@ TenantDeletion delete_tenant(const std::string& name, bool purge) {
         });
     });
     // Last, when nobody can make others.
-    storage::delete_all_of(name);
+    storage::forget_quota_mails(name);
     media::delete_all_of(name);
     web::delete_all_of(name);
     return result;

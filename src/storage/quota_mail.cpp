@@ -80,7 +80,7 @@ std::string quota_line(const QuotaStatus& status, const std::string& lang) {
     return fill(t_in("ftp_susp_usage", lang), {{"used", status.used_h}, {"cap", status.cap_h}});
 }
 
-void delete_all_of(const std::string& tenant) {
+void forget_quota_mails(const std::string& tenant) {
     for (const char* kind : {"|susp", "|rest"}) forget_turn(tenant + kind);
 }
 
