@@ -131,7 +131,7 @@ std::optional<std::string> problem_with(const NewTenant& tenant) {
 // False when somebody else has just taken the name.
 bool store_tenant(const NewTenant& tenant) {
     const std::string hash = accounts::generate_password_hash(tenant.password);
-    return CONFIG.update_and_save([&](json_object& settings) {
+    return save_config([&](json_object& settings) {
         json_object& users = accounts::users_in(settings);
         if (users.contains(tenant.name)) return false;
         // What an earlier tenant of this name still holds must open nothing here: cookies carry the
@@ -310,7 +310,7 @@ Response tenant_reset() {
             "account in Settings first.");
     if (email.empty())
         return to_list("'" + name + "' has no email on file, so the new password can't be sent.");
-    save_config();  // where nothing can be saved, nobody may be sent a password
+    save_config({});  // where nothing can be saved, nobody may be sent a password
     const std::string password = accounts::gen_password();
     const auto sent = accounts::send_mail(email, "Your ZarnStorage password was reset",
                                           new_password_mail(name, password));

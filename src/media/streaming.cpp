@@ -71,14 +71,12 @@ bool is_taken(const json_array& links, const json& url, size_t own_place) {
 // Changes the list in one go, so that nobody's link gets lost. `change` returns the key of the
 // message that refuses it, or "".
 std::string change_links(const std::function<std::string(json_array&)>& change) {
-    const std::string refused = CONFIG.update([&](json_object& all) {
+    return save_config([&](json_object& all) {
         json_array links = links_in(all);
         const std::string reason = change(links);
         if (reason.empty()) all["stream_links"] = std::move(links);
         return reason;
     });
-    if (refused.empty()) save_config();
-    return refused;
 }
 
 Response back_to_list(const std::string& refused, const char* done) {

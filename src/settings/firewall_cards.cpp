@@ -65,9 +65,9 @@ void request_certificate() {
     if (!host::valid_hostname(domain))
         throw ValueError("Enter a valid domain, e.g. storage.company.example.");
     if (!accounts::valid_email(email)) throw ValueError("Enter a valid email for renewal notices.");
-    set_and_save({{"le_domain", json(domain)},
-                  {"le_email", json(email)},
-                  {"public_url", json(format("https://%s:%d", domain, WEB_HTTPS_PORT))}});
+    save_config({{"le_domain", json(domain)},
+                 {"le_email", json(email)},
+                 {"public_url", json(format("https://%s:%d", domain, WEB_HTTPS_PORT))}});
     flash(host::request_le_cert(domain, email));
 }
 
