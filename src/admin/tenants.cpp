@@ -55,8 +55,7 @@ std::optional<int64_t> parse_quota_gb(const std::string& text) {
 
 // A page means the tenant whom it shows, and not the next one of his name.
 bool is_on_page(const std::string& tenant) {
-    const std::string shown = sent("shown");
-    return accounts::is_tenant(tenant) && (shown.empty() || shown == accounts::tenant_id(tenant));
+    return accounts::is_tenant(tenant) && web::still_shows(accounts::tenant_id(tenant));
 }
 
 // --- The list ---

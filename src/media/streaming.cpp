@@ -54,12 +54,9 @@ size_t sent_place() {
     return size_t(*idx);
 }
 
-// Links move up when one above them goes: a page that is older than that must not change the wrong
-// one.
+// Links move up when one above them goes.
 void require_shown(const json_array& links, size_t place) {
-    const std::string shown = request().form().get("shown");
-    if (place >= links.size()) fail(404);
-    if (!shown.empty() && text_of(member(links[place], "url")) != shown) fail(404);
+    if (place >= links.size() || !web::still_shows(text_of(member(links[place], "url")))) fail(404);
 }
 
 bool is_taken(const json_array& links, const json& url, size_t own_place) {

@@ -16,6 +16,13 @@ inline bool ticked(std::string_view field) {
     return request().form().get(field) == "on";
 }
 
+// An old page must not change what has come since: its form tells with {{ shows(...) }} what it is about.
+// Whether that is `now`. Other programs leave it out, and mean what is there.
+inline bool still_shows(std::string_view now) {
+    const std::string shown = request().form().get("shown");
+    return shown.empty() || shown == now;
+}
+
 // One message, and the page to show it on.
 inline Response back(const std::string& to, const std::string& text,
                      const std::string& category = "err") {
