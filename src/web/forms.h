@@ -16,8 +16,8 @@ inline bool ticked(std::string_view field) {
     return request().form().get(field) == "on";
 }
 
-// An old page must not change what has come since: its form tells with {{ shows(...) }} what it is about.
-// Whether that is `now`. Other programs leave it out, and mean what is there.
+// Whether the page of this form showed `now`, as it tells with {{ shows(...) }}: an old one must not
+// change what has come since. Other programs send no such field, and mean what is there.
 inline bool still_shows(std::string_view now) {
     const std::string shown = request().form().get("shown");
     return shown.empty() || shown == now;
