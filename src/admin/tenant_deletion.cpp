@@ -118,7 +118,7 @@ TenantDeletion delete_tenant(const std::string& name, bool purge) {
     storage::with_quota_lock([&] {  // no enforcement comes between
         if (!is_same()) return;     // two have deleted him at once
         end_suspension(name);
-        CONFIG.update_and_save([&](json_object& settings) {
+        save_config([&](json_object& settings) {
             // Where the vault's disk is away, its folder comes back with it.
             if (exists(storage::vault_dir_for(name)) ||
                 (!purge && truthy(accounts::user_value(name, "vault"))))

@@ -9,6 +9,7 @@
 #include "platform/fetch.h"
 #include "platform/fixed_texts.h"
 #include "platform/text.h"
+#include "platform/turns.h"
 #include "storage/folders.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
@@ -16,7 +17,6 @@
 #include "web/answers.h"
 #include "web/forms.h"
 #include "web/hooks.h"
-#include "web/lockout.h"
 
 namespace zarn::files {
 namespace {
@@ -100,9 +100,9 @@ std::optional<WebAddress> web_address(const std::string& url) {
 std::string fetch_file(const WebAddress& address,
                        const std::function<void(std::string_view)>& write) {
     // Each holds a connection, and all of them together would close the panel for everybody.
-    static auto& going_on = *new web::Place::Table{.most = FETCHES_AT_ONCE};
-    const web::Place place(going_on, session().text("user"));
-    if (!place)
+    static auto& going_on = *new Turns{.most = FETCHES_AT_ONCE, .patience = 0};
+    const Turn turn(going_on, session().text("user"));
+    if (!turn)
         throw ValueError("Too many links are being fetched at once. Wait until one is done.");
     int64_t size = 0;
     bool too_large = false, hung_up = false;

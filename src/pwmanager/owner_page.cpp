@@ -30,15 +30,14 @@ std::string owner() {
     return session().text("user");
 }
 
-std::string shown_as(const Account& account) {
+std::string made(const Account& account) {
     return format("%.3f", account.created);
 }
 
 // What a sent form is about: an old page means an access that is gone, and not the one made since.
 std::optional<Account> account_on_page() {
     auto account = pw_cred_for_owner(owner());
-    const std::string shown = request().form().get("shown");
-    if (account && !shown.empty() && shown != shown_as(*account)) account.reset();
+    if (account && !web::still_shows(made(*account))) account.reset();
     return account;
 }
 
@@ -181,7 +180,7 @@ Response pw_manager() {
     return web::page("PWMGR_PAGE",
                      {{"me", owner()},
                       {"cred", account.has_value()},
-                      {"shown", account ? shown_as(*account) : ""},
+                      {"made", account ? made(*account) : ""},
                       {"pwm_user", account ? account->name : ""},
                       {"cred_created", created ? local_time(created, "%Y-%m-%d").value_or("") : ""},
                       {"totp_on", second_factor},

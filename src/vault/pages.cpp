@@ -17,6 +17,7 @@
 #include "vault/keys.h"
 #include "vault/rekey.h"
 #include "web/csrf.h"
+#include "web/forms.h"
 #include "web/hooks.h"
 #include "web/pages.h"
 #include "web/sign_in.h"
@@ -31,8 +32,8 @@ Response to_page(std::string_view refusal = "") {  // a key of texts
     return redirect(url_for("vault_page"));
 }
 
-// Names the signed-in user's vault as it is now, for its page; "" where the settings don't know it.
-std::string mark_of_vault() {
+// Tells the signed-in user's vault from the next one; "" where the settings don't know it.
+std::string salt_of_vault() {
     return text_of(member(accounts::user_value(session().text("user"), "vault"), "salt"));
 }
 
@@ -94,7 +95,7 @@ Response vault_page() {
                                     {"unlocked", unlocked},
                                     {"files", std::move(files)},
                                     {"damage", damage},
-                                    {"shown", mark_of_vault()},
+                                    {"salt", salt_of_vault()},
                                     {"csrf", web::csrf_token()}});
 }
 
@@ -142,9 +143,7 @@ Response vault_lock() {
 
 Response vault_reset() {
     const VaultLock lock;
-    // An old page means the vault that it shows, and not the next one.
-    const std::string shown = request().form().get("shown");
-    if (!shown.empty() && shown != mark_of_vault()) return to_page();
+    if (!web::still_shows(salt_of_vault())) return to_page();
     const std::string folder = storage::vault_dir_for(session().text("user"));
     if (has_vault()) {
         const Vault vault;
