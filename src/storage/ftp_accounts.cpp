@@ -417,8 +417,7 @@ LeavingHome::~LeavingHome() {
 }
 
 void open_homes_to_ftp() {
-    const std::string folder = "/systemd/system/vsftpd.service.d/zarnstorage";
-    const std::string unit = "/etc" + folder + "-homes.conf";
+    const std::string unit = "/etc/systemd/system/vsftpd.service.d/zarnstorage-homes.conf";
     std::set<std::string> places;
     if (STORAGE_ROOT != real_path("/storage")) places.insert(STORAGE_ROOT);
     const Owners owners;
@@ -432,10 +431,7 @@ void open_homes_to_ftp() {
     if (text == (exists(unit) ? read_file(unit) : "")) return;
     make_folders(parent_path(unit));
     replace_file(unit, text);
-    // Before there are these limits, a restart would end running backups.
-    if (!exists("/etc" + folder + ".conf") && !exists("/lib" + folder + ".conf")) return;
-    account_tool({"systemctl", "daemon-reload"});
-    account_tool({"systemctl", "try-restart", "vsftpd"});
+    accounts::reload_ftp();
 }
 
 ClosedFolder::ClosedFolder(std::string path, bool stays) : path_(std::move(path)), stays_(stays) {
