@@ -4,7 +4,6 @@
 
 #include "core/texts.h"
 #include "files/guest_upload.h"
-#include "files/store.h"
 #include "platform/crypto.h"
 #include "platform/fetch.h"
 #include "platform/fixed_texts.h"
@@ -15,6 +14,7 @@
 #include "storage/paths.h"
 #include "storage/quota.h"
 #include "web/answers.h"
+#include "storage/store.h"
 #include "web/forms.h"
 #include "web/hooks.h"
 #include "web/lockout.h"
@@ -85,8 +85,8 @@ std::string fetch_into_folder(const std::string& url) {
     // That took a while, and the session may have ended meanwhile.
     if (auto ended = web::enforce_session_epoch()) throw Answered{std::move(*ended)};
     if (is_dangerous(name)) throw ValueError(FORBIDDEN_TYPE);
-    if (!stays_in(folder, name)) throw ValueError("Invalid file name.");
-    return store(std::move(spool), {.folder = folder, .name = name}).name;
+    if (!storage::stays_in(folder, name)) throw ValueError("Invalid file name.");
+    return storage::store(std::move(spool), {.folder = folder, .name = name}).name;
 }
 
 }  // namespace
