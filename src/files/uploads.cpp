@@ -15,7 +15,6 @@
 #include "storage/quota.h"
 #include "storage/store.h"
 #include "web/answers.h"
-#include "web/hooks.h"
 
 namespace zarn::files {
 namespace {
@@ -125,8 +124,6 @@ Outcome receive() {
     if (const uint64_t declared = request().content_length(); Target::in_query() && declared)
         if (!room.reserve(declared)) return {false, t("quota_exceeded"), 413};
     auto part = request().file("file", admit, folder);
-    // A large file takes hours, and the session may have ended meanwhile.
-    if (auto ended = web::enforce_session_epoch()) throw Answered{std::move(*ended)};
     if (!part || part->filename.empty()) return {false, "No file selected."};
     return place(std::move(*part));
 }

@@ -7,16 +7,16 @@
 #include "platform/crypto.h"
 #include "platform/fetch.h"
 #include "platform/fixed_texts.h"
+#include "platform/router.h"
 #include "platform/text.h"
 #include "storage/datastores.h"
 #include "storage/folders.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
 #include "storage/quota.h"
-#include "web/answers.h"
 #include "storage/store.h"
+#include "web/answers.h"
 #include "web/forms.h"
-#include "web/hooks.h"
 #include "web/lockout.h"
 
 namespace zarn::files {
@@ -82,8 +82,6 @@ std::string fetch_into_folder(const std::string& url) {
         if (!room.reserve(spool.size + piece.size())) throw ValueError(t("quota_exceeded"));
         spool.write(piece);
     });
-    // That took a while, and the session may have ended meanwhile.
-    if (auto ended = web::enforce_session_epoch()) throw Answered{std::move(*ended)};
     if (is_dangerous(name)) throw ValueError(FORBIDDEN_TYPE);
     if (!storage::stays_in(folder, name)) throw ValueError("Invalid file name.");
     return storage::store(std::move(spool), {.folder = folder, .name = name}).name;
@@ -141,6 +139,7 @@ std::string fetch_file(const WebAddress& address,
         throw ValueError(
             format("Could not fetch: HTTP Error %d: %s", answer.status, answer.reason));
     if (too_large) throw ValueError("File is too large (max 300 MB).");
+    check_session_again();
     return name_for(address, answer.headers);
 }
 

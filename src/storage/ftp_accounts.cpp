@@ -16,6 +16,7 @@
 #include "platform/files.h"
 #include "platform/folder.h"
 #include "platform/log.h"
+#include "platform/router.h"
 #include "platform/text.h"
 #include "platform/threads.h"
 #include "storage/datastores.h"
@@ -29,11 +30,6 @@ namespace zarn::storage {
 namespace {
 
 using At = AccountError::At;
-
-std::mutex& accounts_lock() {
-    static std::mutex& lock = *new std::mutex;
-    return lock;
-}
 
 struct ClosedFolders {
     std::mutex lock;
@@ -306,7 +302,14 @@ bool is_host_user(const std::string& name) {
     return host_user(name).has_value();
 }
 
-AccountChanges::AccountChanges() : lock_(accounts_lock()) {}
+std::unique_lock<std::mutex> no_account_changes() {
+    static std::mutex& lock = *new std::mutex;
+    return std::unique_lock(lock);
+}
+
+AccountChanges::AccountChanges() : lock_(no_account_changes()) {
+    check_session_again();
+}
 
 // Until the account has everything, the folder is root's: finish_homes() sees what a power cut has left.
 void AccountChanges::move_in(const std::string& home) {

@@ -23,8 +23,12 @@ struct AccountError : std::runtime_error {
     std::string left = {};  // why the half-made account is still there; "" when it isn't
 };
 
-// Accounts are changed one after the other, by whoever holds one of these. What was read before
-// waiting for it, such as whose account a name is, may be wrong by now: read it again.
+// While somebody holds this, no account is half made.
+std::unique_lock<std::mutex> no_account_changes();
+
+// Accounts are changed one after the other, by whoever holds one of these. Who was signed out while he
+// waited for it gets no further. What was read before, such as whose account a name is, may be wrong by
+// now: read it again.
 class AccountChanges {
   public:
     AccountChanges();
