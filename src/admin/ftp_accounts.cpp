@@ -196,7 +196,7 @@ std::string after_folder(const storage::FtpAccount& account, bool purge,
     const auto others = living_in(owners, home);
     // The whole storage, a disk or a tenant's home holds more than this account's backups.
     const bool goes = purge && others.empty() && storage::folder_move_block(owners, home).empty();
-    const storage::ClosedFolder closed(home, !goes);
+    const storage::ClosedFolder closed(home, goes ? storage::Closed::goes : storage::Closed::stays);
     changes.reset();  // much data takes a while, and others have accounts to make
     if (!goes) {
         storage::take_from({account.uid}, owners, home);

@@ -87,7 +87,7 @@ void close_down(const Tenant& tenant, storage::AccountChanges& changes, ClosedDo
     result.jobs = scheduler::delete_all_of(*closed.no_runs);
     if (result.jobs)
         log_info("tenant %r deleted: removed %d scheduler job(s)", tenant.name, result.jobs);
-    if (tenant.purge) closed.home.emplace(tenant.home);
+    if (tenant.purge) closed.home.emplace(tenant.home, storage::Closed::goes);
 }
 
 // --- Forgetting ---

@@ -175,7 +175,7 @@ struct Selection {
     // Where they come from, and where they arrive. Who deletes such a folder meanwhile would take what
     // still waits there, or has just come.
     std::map<std::string, storage::ClosedFolder> left_folders = {};
-    const storage::ClosedFolder arriving{join_path(destination, ".")};
+    const storage::ClosedFolder arriving{join_path(destination, "."), storage::Closed::stays};
 
     void take(const std::string& token) {
         std::string path;  // "" is one that is closed to the user
@@ -193,7 +193,7 @@ struct Selection {
   private:
     void take_path(const std::string& path) {
         const std::string folder = parent_path(path);
-        left_folders.try_emplace(folder, join_path(folder, "."));
+        left_folders.try_emplace(folder, join_path(folder, "."), storage::Closed::stays);
         const auto status = lstat_of(path);
         if (!status) throw OsError(ENOENT, path);
         if (folder == destination) return;
@@ -210,7 +210,7 @@ struct Selection {
         if (storage::is_leaving(path) || storage::is_leaving(destination))
             throw ValueError(storage::IS_GOING);
         // Who asks again would get a second copy.
-        const storage::ClosedFolder going(path);
+        const storage::ClosedFolder going(path, storage::Closed::goes);
         const std::string name = move_into(path, Folder(destination));
         storage::count_moved(path, join_path(destination, name));
         settle(join_path(destination, name));
@@ -344,8 +344,8 @@ void finish_moves() {
     // Now, and not when the thread gets there: people may be back sooner.
     const auto closed = std::make_shared<std::deque<storage::ClosedFolder>>();
     for (const Row& note : notes) {
-        closed->emplace_back(note["source"].text());
-        closed->emplace_back(note["target"].text(), true);
+        closed->emplace_back(note["source"].text(), storage::Closed::goes);
+        closed->emplace_back(note["target"].text(), storage::Closed::stays);
     }
     start_thread("folder-moves", [notes, closed] {
         for (const Row& note : notes) {

@@ -128,7 +128,7 @@ TEST_F(Accounts, NobodyMovesIntoAFolderThatIsBeingDeleted) {
         storage::AccountChanges().create("late", "secret123", at("alice/old/deep"));
     };
     {
-        const storage::ClosedFolder closed(at("alice/old"));
+        const storage::ClosedFolder closed(at("alice/old"), storage::Closed::goes);
         EXPECT_THROW(create(), storage::AccountError);
         EXPECT_FALSE(storage::is_host_user("late"));
     }
