@@ -12,7 +12,6 @@
 #include "pwmanager/access.h"
 #include "pwmanager/totp.h"
 #include "web/forms.h"
-#include "web/hooks.h"
 #include "web/pages.h"
 
 namespace zarn::pwmanager {
@@ -114,8 +113,8 @@ Response create_account() {
     enum { created, taken, already_there };
     const auto outcome = db([&](Db& d) {
         d.run("BEGIN IMMEDIATE");  // of two clicks the second finds what the first has made
-        // Making the hash took a while: a deleted tenant must leave no account behind.
-        if (account_of(d, owner()) || web::enforce_session_epoch()) return already_there;
+        check_session_again();     // the hash took a while: a deleted tenant must leave no account
+        if (account_of(d, owner())) return already_there;
         // A vault from before there were access accounts is that of the user with this name.
         if (account_in(d, name) || (name != owner() && revision_in(d, name))) return taken;
         d.run("INSERT INTO pw_creds(pwm_user, owner, hash, epoch, created) VALUES(?, ?, ?, 0, ?)",

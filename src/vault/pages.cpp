@@ -18,7 +18,6 @@
 #include "vault/rekey.h"
 #include "web/csrf.h"
 #include "web/forms.h"
-#include "web/hooks.h"
 #include "web/pages.h"
 #include "web/sign_in.h"
 
@@ -105,8 +104,7 @@ Response vault_create() {
     if (const auto problem = problem_of_new_passphrase(); !problem.empty()) return to_page(problem);
 
     const auto made = vault_new_meta(request().form().get("pass"));
-    // Deriving a key takes a while: a deleted tenant must leave no folder behind.
-    if (auto ended = web::enforce_session_epoch()) return *ended;
+    check_session_again();  // deriving a key takes a while: a deleted tenant must leave no folder
     storage::require_disk(storage::jail_root());
     const std::string user = session().text("user");
     storage::require_disk(real_path(storage::vault_dir_for(user)));
