@@ -55,8 +55,7 @@ std::optional<int64_t> parse_quota_gb(const std::string& text) {
 
 // A page means the tenant whom it shows, and not the next one of his name.
 bool is_on_page(const std::string& tenant) {
-    const std::string shown = sent("shown");
-    return accounts::is_tenant(tenant) && (shown.empty() || shown == accounts::tenant_id(tenant));
+    return accounts::is_tenant(tenant) && web::still_shows(accounts::tenant_id(tenant));
 }
 
 // --- The list ---
@@ -131,7 +130,7 @@ std::optional<std::string> problem_with(const NewTenant& tenant) {
 // False when somebody else has just taken the name.
 bool store_tenant(const NewTenant& tenant) {
     const std::string hash = accounts::generate_password_hash(tenant.password);
-    return CONFIG.update_and_save([&](json_object& settings) {
+    return save_config([&](json_object& settings) {
         json_object& users = accounts::users_in(settings);
         if (users.contains(tenant.name)) return false;
         // What an earlier tenant of this name still holds must open nothing here: cookies carry the
@@ -310,7 +309,7 @@ Response tenant_reset() {
             "account in Settings first.");
     if (email.empty())
         return to_list("'" + name + "' has no email on file, so the new password can't be sent.");
-    save_config();  // where nothing can be saved, nobody may be sent a password
+    save_config({});  // where nothing can be saved, nobody may be sent a password
     const std::string password = accounts::gen_password();
     const auto sent = accounts::send_mail(email, "Your ZarnStorage password was reset",
                                           new_password_mail(name, password));

@@ -48,7 +48,8 @@ Response browse(const std::string& subpath) {
     const std::string folder = asked_folder(subpath), relative = storage::rel_path(folder);
     const std::string parent = parent_path(relative), query = trim(request().query.get("q"));
 
-    const web::Turn turn;  // the page of a large folder takes hundreds of megabytes
+    // The page of a large folder takes hundreds of megabytes.
+    const Turn turn = web::turn_for_much_memory();
     SearchResult shown;
     size_t left_out = 0;
     if (query.empty())

@@ -5,7 +5,6 @@
 #include "accounts/validate.h"
 #include "core/constants.h"
 #include "core/texts.h"
-#include "files/store.h"
 #include "platform/log.h"
 #include "platform/text.h"
 #include "storage/folders.h"
@@ -13,8 +12,8 @@
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
 #include "storage/quota.h"
+#include "storage/store.h"
 #include "web/answers.h"
-#include "web/hooks.h"
 
 namespace zarn::files {
 namespace {
@@ -55,7 +54,7 @@ Response answer(const Outcome& outcome) {
 
 struct OverQuota {};
 
-Outcome outcome_of(const Stored& stored) {
+Outcome outcome_of(const storage::Stored& stored) {
     if (stored.account.empty())
         return {
             .ok = true,
@@ -100,14 +99,14 @@ Outcome place(FilePart part) {
         return {false, "That name is reserved for storage datastores."};
     const std::string folder = storage::safe_subpath(join(folders, "/"), base);
     if (name.empty()) return {false, "Invalid file name."};
-    if (!stays_in(folder, name)) fail(400);
+    if (!storage::stays_in(folder, name)) fail(400);
     try {
         if (folder != base) storage::make_folder(storage::Owners(), folder);
     } catch (const OsError& error) {
         return {false, "Could not create folder: " + error.reason()};
     }
 
-    return outcome_of(store(std::move(part.spool), {.folder = folder, .name = name}));
+    return outcome_of(storage::store(std::move(part.spool), {.folder = folder, .name = name}));
 }
 
 Outcome receive() {
@@ -122,8 +121,6 @@ Outcome receive() {
     if (const uint64_t declared = request().content_length(); Target::in_query() && declared)
         if (!room.reserve(declared)) return {false, t("quota_exceeded"), 413};
     auto part = request().file("file", admit, folder);
-    // A large file takes hours, and the session may have ended meanwhile.
-    if (auto ended = web::enforce_session_epoch()) throw Answered{std::move(*ended)};
     if (!part || part->filename.empty()) return {false, "No file selected."};
     return place(std::move(*part));
 }

@@ -246,7 +246,7 @@ Response scheduler_save() {
         return web::back(url_for("scheduler"), too_many);
 
     Job job = id.empty() ? Job{.owner = user, .created = now()} : job_or_404(id);
-    const std::string edition = edition_of(job), shown = sent("edition");
+    const std::string edition = edition_of(job);
     try {
         read_form(job);
     } catch (const Refused& problem) {
@@ -254,7 +254,7 @@ Response scheduler_save() {
             id.empty() ? url_for("scheduler_new") : url_for("scheduler_edit", {{"jid", id}}),
             problem.message);
     }
-    if (!id.empty() && !shown.empty() && shown != edition) {
+    if (!id.empty() && !web::still_shows(edition)) {
         flash(t("sch_changed"), "err");
         return form_page(job, edition);
     }

@@ -10,7 +10,6 @@
 #include "core/show.h"
 #include "platform/files.h"
 #include "platform/folder.h"
-#include "platform/publish.h"
 #include "platform/text.h"
 #include "platform/tree.h"
 #include "storage/datastores.h"
@@ -18,7 +17,7 @@
 #include "storage/ownership.h"
 #include "storage/paths.h"
 #include "storage/quota.h"
-#include "storage/usage.h"
+#include "storage/store.h"
 
 namespace zarn::scheduler {
 namespace {
@@ -77,23 +76,16 @@ Delivered publish_outputs(const Job& job, const std::string& produced) {
     storage::Reservation room = storage::room_for(job.owner);
     if (!room.reserve(*total)) refuse_for_quota(job.owner, *total);
     const std::string jail = storage::owner_jail(job.owner);
-    const storage::Owners owners;
-    const auto place = job.replace_same ? publish_over : publish;
     Delivered delivered;
     each_file(produced, [&](const WalkEntry& file) {
         const std::string name(file.name), inside = parent_path(std::string(file.path));
         // Folders of that name may be there already, and lead elsewhere.
         const std::string folder = make_output_folder(jail, join_path(job.output, inside));
         storage::refuse_private_area(join_path(folder, name));
-        Spool spool = open_produced(file);
-        const uint64_t size = spool.size;
-        const Published published =
-            place(std::move(spool), Folder(folder), name,
-                  storage::ownership_of(owners, join_path(folder, name), storage::Kind::file));
-        storage::count_stored(folder, size);
+        const storage::Stored stored = storage::store(
+            open_produced(file), {.folder = folder, .name = name, .replaces = job.replace_same});
         if (delivered.first.size() < MOST_NAMES)
-            delivered.first.push_back(inside.empty() ? published.name
-                                                     : inside + "/" + published.name);
+            delivered.first.push_back(join_path(inside, stored.name));
         delivered.files++;
     });
     return delivered;

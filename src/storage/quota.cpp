@@ -148,14 +148,13 @@ void shorten_vault_notice() {
     for (const json& name : listed.get_array())
         if (!is_still_over(text_of(name))) settled.insert(text_of(name));
     if (settled.empty()) return;
-    CONFIG.update([&](json_object& all) {  // others may have joined the list meanwhile
+    save_config([&](json_object& all) {  // others may have joined the list meanwhile
         json_array rest;
         if (const auto list = member(all, "quota_vault_notice").if_array())
             for (const json& name : *list)
                 if (!settled.contains(text_of(name))) rest.push_back(name);
         all["quota_vault_notice"] = rest;
     });
-    save_config();
 }
 
 void run_sweeper() {

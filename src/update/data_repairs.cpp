@@ -49,7 +49,7 @@ std::vector<OverQuota> over_by_their_vault() {
 
 void grant_grace(const std::vector<OverQuota>& tenants, int days) {
     const double until = now() + days * 86400.0;
-    CONFIG.update([&](json_object& all) {
+    save_config([&](json_object& all) {
         json_array names;
         for (const OverQuota& one : tenants) {
             names.push_back(json(one.tenant));
@@ -58,7 +58,6 @@ void grant_grace(const std::vector<OverQuota>& tenants, int days) {
         }
         all["quota_vault_notice"] = names;
     });
-    save_config();
 }
 
 // One entry of an account's home. False when it isn't root's, or a link.

@@ -128,7 +128,7 @@ TEST_F(Accounts, NobodyMovesIntoAFolderThatIsBeingDeleted) {
         storage::AccountChanges().create("late", "secret123", at("alice/old/deep"));
     };
     {
-        const storage::ClosedFolder closed(at("alice/old"));
+        const storage::ClosedFolder closed(at("alice/old"), storage::Closed::goes);
         EXPECT_THROW(create(), storage::AccountError);
         EXPECT_FALSE(storage::is_host_user("late"));
     }
@@ -201,6 +201,13 @@ TEST_F(Accounts, TlsSwitchRewritesItsTwoKeysOnly) {
     replace_file(programs / "systemctl", "#!/bin/sh\necho broken >&2\nexit 1\n", 0755);
     ::setenv("PATH", (programs.path + ":" + path).c_str(), 1);
     const FtpTlsChange failed = set_ftp_tls_required(true);
+    replace_file(programs / "ss", "#!/bin/sh\necho 0 0 10.0.0.1:21 10.0.0.2:40000\n", 0755);
+    EXPECT_EQ(restart_ftp(), "transfers are in progress") << "they would end";
+    const std::string unit = std::string("/etc") + FTP_UNIT_SETTINGS;
+    make_folders(parent_path(unit));
+    replace_file(unit, "");
+    EXPECT_EQ(restart_ftp(), "broken") << "they go on";
+    remove_file(unit);
     ::setenv("PATH", path.c_str(), 1);
     EXPECT_FALSE(failed.in_force);
     EXPECT_EQ(failed.message, "Saved, but vsftpd restart failed: broken");
