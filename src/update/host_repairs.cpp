@@ -124,6 +124,7 @@ std::string repair_ftp_sessions() {
         {"force_dot_files=YES", ""},
         {"use_localtime=NO", "use_localtime=YES"},
         {"utf8_filesystem=YES", ""},
+        {"ssl_tlsv1=YES", "ssl_tlsv1=NO"},
     };
     change_ftp_settings([&](Lines& lines) {
         for (const auto& [line, old] : NEWER) {

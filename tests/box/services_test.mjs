@@ -1,0 +1,72 @@
+// Backup programs and a camera at a box whose strangers would like to be in their place.
+import assert from "node:assert/strict";
+import { spawn, spawnSync } from "node:child_process";
+import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
+import net from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createInterface } from "node:readline";
+import { test } from "node:test";
+import tls from "node:tls";
+import { address, browser, firstSignIn, inside, install, later, newTenant, run, status, until, url } from "./box.mjs";
+
+const stranger = "10.77.0.3", work = mkdtempSync(join(tmpdir(), "strangers-"));
+run("ip", "addr", "add", `${stranger}/24`, "dev", "ve-box");
+
+// One FTP session over TLS. Each command gives the reply's number.
+const session = async (from) => {
+  const plain = net.connect({ port: 21, host: address, localAddress: from });
+  let line = plain, replies = createInterface({ input: line })[Symbol.asyncIterator]();
+  const reply = async () => {
+    for (;;) {
+      const { value = "" } = await replies.next();
+      if (!/^\d+-| /.test(value.slice(0, 4)) || /^\d+ /.test(value) || !value) return value.slice(0, 3);
+    }
+  };
+  const say = (command) => (line.write(`${command}\r\n`), reply());
+  await reply();
+  assert.equal(await say("AUTH TLS"), "234");
+  line = tls.connect({ socket: plain, rejectUnauthorized: false }).on("error", () => {});
+  replies = createInterface({ input: line })[Symbol.asyncIterator]();
+  return { say, end: () => plain.destroy() };
+};
+const signIn = async (name, word, from) => {
+  const { say, end } = await session(from);
+  const said = [await say(`USER ${name}`), await say(`PASS ${word}`)].join(" ");
+  end();
+  return said;
+};
+
+test("backups and cameras go on, whatever strangers try", async (t) => {
+  const admin = await firstSignIn(install());
+  const { account } = await newTenant(admin, "acme"), [name, word] = account.split(",");
+
+  // It stores a file each second, and stays connected for as long as it lives.
+  const picture = join(work, "picture"), stored = () => inside("stat", "-c", "%Y", "/storage/acme/acme-nas/picture");
+  writeFileSync(picture, "a picture");
+  const camera = spawn("lftp", ["-u", account, "-e", `set ssl:verify-certificate no; set net:max-retries 1; repeat --while-ok -d 1 put ${picture}; exit`, `ftp://${address}`], { stdio: "ignore" });
+  const line = () => run("ss", "-Htn", "dst", `${address}:21`).match(/10\.77\.0\.1:\d+/)?.[0];
+  await until(async () => spawnSync("nsenter", ["true"]) && inside("sh", "-c", "ls /storage/acme/acme-nas").trim(), "picture", 20);
+  const cameras = line();
+
+  await t.test("programs that keep their TLS session store and restore, older TLS is refused", async () => {
+    mkdirSync(join(work, "backup/deep"), { recursive: true });
+    writeFileSync(join(work, "backup/deep/poză.txt"), "a picture");
+    writeFileSync(join(work, "backup/big"), Buffer.alloc(20 << 20, "zarn"));
+    const rclone = (...words) =>
+      run("rclone", "--config", "/dev/null", "--retries", "1", "--ftp-host", address, "--ftp-user", name, "--ftp-pass", run("rclone", "obscure", word).trim(),
+          "--ftp-explicit-tls", "--ftp-no-check-certificate", ...words);
+    rclone("copy", join(work, "backup"), ":ftp:rclone");
+    rclone("copy", ":ftp:rclone", join(work, "restored"));
+    run("diff", "-r", join(work, "backup"), join(work, "restored"));
+    assert.match(run("curl", "-svk", `ftp://${address}`, "-X", "FEAT"), /AUTH TLS/);
+    const speaks = (version) =>
+      spawnSync("openssl", ["s_client", "-connect", `${address}:21`, "-starttls", "ftp", version, "-cipher", "ALL:@SECLEVEL=0"], { input: "QUIT\n", encoding: "utf8" }).status === 0;
+    assert.deepEqual(["-tls1", "-tls1_1", "-tls1_2"].map(speaks), [false, false, true]);
+  });
+
+  assert.equal(line(), cameras);
+  assert.ok(Date.now() / 1000 - stored() < 5, "the camera has stopped");
+  camera.kill();
+});
+test.after(() => browser.close());
