@@ -112,6 +112,11 @@ void renew_ftp_unit() {
     replace_file("/etc" + place + "/zarnstorage.conf", text);
 }
 
+void put_ftp_pam_service() {
+    const std::string place = "/etc/pam.d/zarnstorage-ftp";
+    if (!exists(place)) replace_file(place, read_file(join_path(INSTALL_DIR, "deploy/vsftpd.pam")));
+}
+
 }  // namespace
 
 std::string repair_ftp_sessions() {
@@ -126,7 +131,14 @@ std::string repair_ftp_sessions() {
         {"utf8_filesystem=YES", ""},
         {"ssl_tlsv1=YES", "ssl_tlsv1=NO"},
     };
+    put_ftp_pam_service();
     change_ftp_settings([&](Lines& lines) {
+        // Only both together: without the service's own list, another service of PAM may let in anybody.
+        if (std::ranges::find(lines, "pam_service_name=vsftpd") != lines.end()) {
+            std::ranges::replace(lines, "pam_service_name=vsftpd",
+                                 "pam_service_name=zarnstorage-ftp");
+            std::ranges::replace(lines, "userlist_enable=YES", "userlist_enable=NO");
+        }
         for (const auto& [line, old] : NEWER) {
             const std::string key(line, std::string_view(line).find('=') + 1);
             if (*old) std::ranges::replace(lines, old, line);

@@ -8,7 +8,7 @@ import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { test } from "node:test";
 import tls from "node:tls";
-import { address, browser, firstSignIn, inside, install, later, newTenant, run, status, until, url } from "./box.mjs";
+import { address, browser, firstSignIn, inside, install, newTenant, run, status, until, url } from "./box.mjs";
 
 const stranger = "10.77.0.3", work = mkdtempSync(join(tmpdir(), "strangers-"));
 run("ip", "addr", "add", `${stranger}/24`, "dev", "ve-box");
@@ -46,7 +46,7 @@ test("backups and cameras go on, whatever strangers try", async (t) => {
   writeFileSync(picture, "a picture");
   const camera = spawn("lftp", ["-u", account, "-e", `set ssl:verify-certificate no; set net:max-retries 1; repeat --while-ok -d 1 put ${picture}; exit`, `ftp://${address}`], { stdio: "ignore" });
   const line = () => run("ss", "-Htn", "dst", `${address}:21`).match(/10\.77\.0\.1:\d+/)?.[0];
-  await until(async () => spawnSync("nsenter", ["true"]) && inside("sh", "-c", "ls /storage/acme/acme-nas").trim(), "picture", 20);
+  await until(() => inside("ls", "/storage/acme/acme-nas").trim(), "picture", 20);
   const cameras = line();
 
   await t.test("programs that keep their TLS session store and restore, older TLS is refused", async () => {
@@ -65,6 +65,34 @@ test("backups and cameras go on, whatever strangers try", async (t) => {
     assert.deepEqual(["-tls1", "-tls1_1", "-tls1_2"].map(speaks), [false, false, true]);
   });
 
+  await t.test("nobody guesses a password, or learns which names exist", async () => {
+    const { account: other } = await newTenant(admin, "rival");
+    for (const unknown of ["nobody-here", "root"]) assert.equal(await signIn(unknown, "x", stranger), "331 530");
+    const guesses = await Promise.all(Array.from({ length: 20 }, (_, i) => signIn(name, `guess-${i}`, stranger)));
+    assert.deepEqual([...new Set(guesses)], ["331 530"]);
+    assert.equal(await signIn(name, word, stranger), "331 530");
+    assert.equal(await signIn(name, word), "331 230", "the same name from elsewhere");
+    assert.equal(await signIn(...other.split(","), stranger), "331 230", "others behind the same address");
+    const log = async () => {
+      await admin.goto("/logs");
+      return (await admin.textContent("#log")).includes(`${name} is closed to ${stranger} for 5 minutes`);
+    };
+    await until(log, true, 20);
+  });
+
+  await t.test("one address can't take all places of the front end", async () => {
+    let open = 0;
+    const greeting = Buffer.from("16030102000100", "hex");
+    const silent = Array.from({ length: 2500 }, () =>
+      net.connect({ port: 8443, host: address, localAddress: stranger }, function () { open++; this.write(greeting); }).on("error", () => {}));
+    await new Promise((done) => setTimeout(done, 3000));
+    assert.equal(await status(`${url}/healthz`), "200");
+    assert.equal(open, 300, "as many as an office needs");
+    // Where there is no packet filter, they don't stay for long either.
+    await until(() => run("ss", "-Htn", "state", "established", "src", stranger).trim(), "", 40);
+    silent.forEach((each) => each.destroy());
+    assert.equal(await status(`${url}/healthz`, "--interface", stranger), "200");
+  });
   assert.equal(line(), cameras);
   assert.ok(Date.now() / 1000 - stored() < 5, "the camera has stopped");
   camera.kill();
