@@ -61,7 +61,7 @@ CREATE TABLE IF NOT EXISTS folder_moves (
 CREATE TABLE IF NOT EXISTS left_homes (user INTEGER NOT NULL, home TEXT NOT NULL);
 )";
 
-// Columns that came after their tables.
+// Columns that came after their tables: a database from before them gets them here.
 struct LateColumn {
     const char *table, *name, *type;
 };

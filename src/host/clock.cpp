@@ -55,11 +55,11 @@ bool valid_timezone(const std::string& name) {
 // The setting says what the host does, also when one of them can't be changed.
 void change_host(Setting setting, const json& value, const std::function<void()>& work) {
     const json former = CONFIG.get(setting);
-    set_and_save({{setting, value}});
+    save_config({{setting, value}});
     try {
         work();
     } catch (...) {
-        set_and_save({{setting, former}});
+        save_config({{setting, former}});
         throw;
     }
 }

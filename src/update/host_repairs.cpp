@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <functional>
 
+#include "accounts/ftp_service.h"
 #include "core/constants.h"
 #include "host/privileged.h"
 #include "platform/files.h"
@@ -13,8 +14,6 @@
 
 namespace zarn::update {
 namespace {
-
-using std::chrono::seconds;
 
 struct Companion {
     std::string folder, name, description;
@@ -42,17 +41,6 @@ void refresh(const Companion& tool) {
     log_warning("repair: refreshed %s", tool.description);
 }
 
-// Also true when nobody can tell: a restart would end running backups.
-bool ftp_sessions_active() {
-    try {
-        const RunResult sessions = run({"ss", "-Htn", "state", "established", "sport", "=", ":21"},
-                                       {.timeout = seconds(10)});
-        return !sessions.ok() || !trim(sessions.out).empty();
-    } catch (const std::exception&) {
-        return true;
-    }
-}
-
 using Lines = std::vector<std::string>;
 
 // Whether `change`, which says so itself, has changed anything.
@@ -76,11 +64,9 @@ void tighten_ftp_mask() {
         return found;
     });
     if (!changed) return;
-    if (ftp_sessions_active())
-        return log_warning(
-            "repair: vsftpd umask updated on disk; deferring the restart because transfers are in "
-            "progress");
-    run({"systemctl", "restart", "vsftpd"});
+    if (const std::string why = accounts::restart_ftp(); !why.empty())
+        return log_warning("repair: vsftpd umask updated on disk; deferring the restart because %s",
+                           why);
     log_warning("repair: vsftpd local_umask 022 -> 027");
 }
 
@@ -105,11 +91,10 @@ void limit_memory() {
 // the panel don't.
 void renew_ftp_unit() {
     const std::string text = read_file(join_path(INSTALL_DIR, "deploy/vsftpd-sessions.conf"));
-    const std::string place = "/systemd/system/vsftpd.service.d";
-    const std::string packaged = "/lib" + place + "/zarnstorage.conf";
-    if (is_file(packaged) && read_file(packaged) == text) return;
-    make_folders("/etc" + place);
-    replace_file("/etc" + place + "/zarnstorage.conf", text);
+    const std::string place = accounts::FTP_UNIT_SETTINGS;
+    if (is_file("/lib" + place) && read_file("/lib" + place) == text) return;
+    make_folders(parent_path("/etc" + place));
+    replace_file("/etc" + place, text);
 }
 
 void put_ftp_pam_service() {
@@ -148,8 +133,7 @@ std::string repair_ftp_sessions() {
         return true;
     });
     renew_ftp_unit();
-    run({"systemctl", "daemon-reload"});
-    run({"systemctl", "try-restart", "vsftpd"});  // backups go on meanwhile
+    accounts::reload_ftp();
     return "";
 }
 
