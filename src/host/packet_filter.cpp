@@ -20,6 +20,7 @@ using std::chrono::seconds;
 constexpr const char* DHCPV6 = "-s fe80::/10 -p udp -m udp --dport 546 -j ACCEPT";
 
 constexpr int MOST_CONNECTIONS = 300;  // of one address: plenty for an office
+constexpr int MOST_OF_JOBS = 4000;
 
 // Root's tools are often missing on the PATH of a service.
 std::string path_of_tool(const std::string& name) {
@@ -103,6 +104,15 @@ void limit_connections(const char* tool, int network_bits) {
         format("! -i lo -p tcp --syn -m multiport ! --dports 21,%d:%d -m connlimit "
                "--connlimit-above %d --connlimit-mask %d -j REJECT --reject-with tcp-reset",
                FTP_PASV_MIN, FTP_PASV_MAX, MOST_CONNECTIONS, network_bits));
+}
+
+// The kernel remembers every connection, also each single packet of a script that asks many addresses,
+// and lets nobody in when it can't remember more. Scripts run in this group.
+void limit_jobs(const char* tool) {
+    ensure_first(tool, "OUTPUT",
+                 format("-m owner --gid-owner %s --suppl-groups -m conntrack --ctstate NEW "
+                        "-m connlimit --connlimit-above %d --connlimit-mask 0 -j DROP",
+                        JOB_NET_GROUP, MOST_OF_JOBS));
 }
 
 }  // namespace
@@ -192,9 +202,11 @@ std::string without_port_80(const std::string& rules) {
 void guard_v4() {
     ensure_first("iptables", "INPUT", "-p icmp --icmp-type timestamp-request -j DROP");
     limit_connections("iptables", 32);
+    limit_jobs("iptables");
 }
 void guard_v6() {
     limit_connections("ip6tables", 48);
+    limit_jobs("ip6tables");
 }
 
 void let_dhcpv6_in() {

@@ -47,7 +47,7 @@ class OpenPort {
 std::string without_port_80(const std::string& rules);
 
 // What holds whoever may come, also after each load: strangers aren't told how long the host has been
-// up, and no address has more connections than an office needs.
+// up, and neither one address nor all jobs together take the places of others.
 void guard_v4();
 void guard_v6();
 // For rules that were saved before allow_only() had this one.

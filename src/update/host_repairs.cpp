@@ -97,11 +97,6 @@ void renew_ftp_unit() {
     replace_file("/etc" + place, text);
 }
 
-void put_ftp_pam_service() {
-    const std::string place = "/etc/pam.d/zarnstorage-ftp";
-    if (!exists(place)) replace_file(place, read_file(join_path(INSTALL_DIR, "deploy/vsftpd.pam")));
-}
-
 }  // namespace
 
 std::string repair_ftp_sessions() {
@@ -115,8 +110,8 @@ std::string repair_ftp_sessions() {
         {"use_localtime=NO", "use_localtime=YES"},
         {"utf8_filesystem=YES", ""},
         {"ssl_tlsv1=YES", "ssl_tlsv1=NO"},
+        {"syslog_enable=YES", ""},
     };
-    put_ftp_pam_service();
     change_ftp_settings([&](Lines& lines) {
         // Only both together: without the service's own list, another service of PAM may let in anybody.
         if (std::ranges::find(lines, "pam_service_name=vsftpd") != lines.end()) {

@@ -138,16 +138,16 @@ TEST_F(Repairs, KeepFtpSessionsInTheirHomesAndLeaveRoomForOthers) {
     const std::string unit = "/etc/systemd/system/vsftpd.service.d/zarnstorage.conf";
     make_folders(folder / "deploy");
     replace_file(folder / "deploy/vsftpd-sessions.conf", "[Service]\n");
-    replace_file(folder / "deploy/vsftpd.pam", "auth\n");
-    const std::string
-        closed = "chmod_enable=NO\ncmds_denied=SITE\n",
-        more = "force_dot_files=YES\nuse_localtime=NO\nutf8_filesystem=YES\nssl_tlsv1=YES",
-        chosen = "max_per_ip=3\nchmod_enable=YES\ncmds_denied=\n" + more + "\n";
+    const std::string closed = "chmod_enable=NO\ncmds_denied=SITE\n",
+                      more =
+                          "force_dot_files=YES\nuse_localtime=NO\nutf8_filesystem=YES\n"
+                          "ssl_tlsv1=YES\nsyslog_enable=YES",
+                      chosen = "max_per_ip=3\nchmod_enable=YES\ncmds_denied=\n" + more + "\n";
     for (const auto& [had, has] : std::vector<std::pair<std::string, std::string>>{
              {"listen=YES\n", "listen=YES\nmax_per_ip=300\n" + closed + more + "\n"},
              {"max_per_ip=0\nuse_localtime=YES", "max_per_ip=300\nuse_localtime=NO\n" + closed +
                                                      "force_dot_files=YES\nutf8_filesystem=YES\n"
-                                                     "ssl_tlsv1=YES"},
+                                                     "ssl_tlsv1=YES\nsyslog_enable=YES"},
              {"userlist_enable=YES\npam_service_name=vsftpd\n" + chosen,
               "userlist_enable=NO\npam_service_name=zarnstorage-ftp\n" + chosen},
              {"userlist_enable=YES\npam_service_name=mine\n" + chosen,
@@ -159,7 +159,6 @@ TEST_F(Repairs, KeepFtpSessionsInTheirHomesAndLeaveRoomForOthers) {
         EXPECT_EQ(commands(), "systemctl daemon-reload\nsystemctl try-restart vsftpd\n");
     }
     EXPECT_EQ(read_file(unit), "[Service]\n");
-    EXPECT_EQ(read_file("/etc/pam.d/zarnstorage-ftp"), "auth\n");
 }
 
 TEST_F(Repairs, GiveTenantsTimeWhoseVaultCountsNow) {
