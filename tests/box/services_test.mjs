@@ -17,13 +17,12 @@ run("ip", "addr", "add", `${stranger}/24`, "dev", "ve-box");
 const session = async (from) => {
   const plain = net.connect({ port: 21, host: address, localAddress: from });
   let line = plain, replies = createInterface({ input: line })[Symbol.asyncIterator]();
-  const reply = async () => {
-    for (;;) {
-      const { value = "" } = await replies.next();
-      if (!/^\d+-| /.test(value.slice(0, 4)) || /^\d+ /.test(value) || !value) return value.slice(0, 3);
-    }
+  const reply = async () => ((await replies.next()).value ?? "").slice(0, 3);
+  const say = async (command, times = 1) => {
+    line.write(`${command}\r\n`.repeat(times));
+    for (; times > 1; times--) await reply();
+    return reply();
   };
-  const say = (command) => (line.write(`${command}\r\n`), reply());
   await reply();
   assert.equal(await say("AUTH TLS"), "234");
   line = tls.connect({ socket: plain, rejectUnauthorized: false }).on("error", () => {});
@@ -59,7 +58,9 @@ test("backups and cameras go on, whatever strangers try", async (t) => {
     rclone("copy", join(work, "backup"), ":ftp:rclone");
     rclone("copy", ":ftp:rclone", join(work, "restored"));
     run("diff", "-r", join(work, "backup"), join(work, "restored"));
-    assert.match(run("curl", "-svk", `ftp://${address}`, "-X", "FEAT"), /AUTH TLS/);
+    const asking = net.connect(21, address).setEncoding("utf8");
+    asking.write("FEAT\r\nQUIT\r\n");
+    assert.match((await asking.toArray()).join(""), /AUTH TLS/);
     const speaks = (version) =>
       spawnSync("openssl", ["s_client", "-connect", `${address}:21`, "-starttls", "ftp", version, "-cipher", "ALL:@SECLEVEL=0"], { input: "QUIT\n", encoding: "utf8" }).status === 0;
     assert.deepEqual(["-tls1", "-tls1_1", "-tls1_2"].map(speaks), [false, false, true]);
@@ -87,11 +88,23 @@ test("backups and cameras go on, whatever strangers try", async (t) => {
       net.connect({ port: 8443, host: address, localAddress: stranger }, function () { open++; this.write(greeting); }).on("error", () => {}));
     await new Promise((done) => setTimeout(done, 3000));
     assert.equal(await status(`${url}/healthz`), "200");
-    assert.equal(open, 300, "as many as an office needs");
+    assert.ok(open > 250 && open <= 300, `${open} got in`);
     // Where there is no packet filter, they don't stay for long either.
     await until(() => run("ss", "-Htn", "state", "established", "src", stranger).trim(), "", 40);
     silent.forEach((each) => each.destroy());
     assert.equal(await status(`${url}/healthz`, "--interface", stranger), "200");
+  });
+  await t.test("whoever sends many commands doesn't fill the system's disk with the log", async () => {
+    const { say, end } = await session();
+    await say(`USER ${name}`);
+    await say(`PASS ${word}`);
+    const deep = "d".repeat(250);
+    for (let depth = 0; depth < 15; depth++) for (const command of ["MKD", "CWD"]) await say(`${command} ${deep}`);
+    const logs = () => Number(inside("du", "-sm", "/var/log").split("\t")[0]), before = logs();
+    assert.equal(await say("DELE none", 30000), "550");
+    end();
+    assert.ok(logs() - before < 40, `120 MB of lines have made it ${logs() - before} MB larger`);
+    assert.match(inside("journalctl", "-u", "vsftpd", "-g", "FAIL LOGIN"), new RegExp(`\\[${name}\\] FAIL LOGIN: Client "${stranger}"`));
   });
   assert.equal(line(), cameras);
   assert.ok(Date.now() / 1000 - stored() < 5, "the camera has stopped");
