@@ -352,6 +352,20 @@ TEST_F(Firewall, NoListComesBackAfterItWasSwitchedOff) {
     EXPECT_EQ(guests(), EVERYBODY);
 }
 
+TEST_F(Firewall, OneAddressCantTakeThePlacesOfAllWhetherItIsOnOrOff) {
+    const std::string is_limited =
+        "for tool in iptables ip6tables; do test $($tool -S INPUT | grep -c connlimit) = 1; done";
+    apply_net_hardening();
+    EXPECT_EQ(refusal_of([&] { sh(is_limited); }), "");
+    ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"10.9.0.2/32"}, "?")));
+    EXPECT_EQ(refusal_of([&] { sh(is_limited); }), "");
+    restart_host();
+    fw_restore_on_boot();
+    EXPECT_EQ(refusal_of([&] { sh(is_limited); }), "");
+    fw_disable();
+    EXPECT_EQ(refusal_of([&] { sh(is_limited); }), "");
+}
+
 TEST_F(Firewall, AFilterForIPv6ThatDoesntWorkIsInNobodysWayWithoutIPv6) {
     sh("ip -6 addr flush dev inner scope global");
     refuse("ip6tables-restore", "true");
