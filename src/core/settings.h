@@ -13,11 +13,9 @@
 // beside them under `web_users`, by name: accounts/users.h reads them.
 #pragma once
 
-#include <functional>
 #include <memory>
 #include <mutex>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "core/register.h"
