@@ -23,6 +23,7 @@ set(CPACK_DEBIAN_PACKAGE_DESCRIPTION
 set(CPACK_DEBIAN_FILE_NAME DEB-DEFAULT)
 set(CPACK_DEBIAN_PACKAGE_SECTION admin)
 set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS ON)
+find_program(SHLIBDEPS dpkg-shlibdeps REQUIRED)  # without it the package would depend on no library
 # What the panel calls and what answers in front of it.
 set(CPACK_DEBIAN_PACKAGE_DEPENDS
     "systemd, dbus, apache2, vsftpd, openntpd, openssl, ca-certificates, python3, passwd, procps, e2fsprogs, util-linux-extra, iproute2, iptables, cron, fdisk, ifupdown, isc-dhcp-client | dhcp-client, tzdata${JOB_LIBRARY_PACKAGES}")

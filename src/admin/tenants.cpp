@@ -26,7 +26,6 @@
 #include "storage/vault_names.h"
 #include "vault/index.h"
 #include "web/forms.h"
-#include "web/guards.h"
 #include "web/pages.h"
 
 namespace zarn::admin {

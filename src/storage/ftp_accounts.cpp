@@ -3,7 +3,6 @@
 #include <fcntl.h>
 #include <shadow.h>
 #include <signal.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <optional>

@@ -14,7 +14,6 @@
 
 #include "core/db.h"
 #include "core/settings.h"
-#include "host/certificates.h"
 #include "host/packet_filter.h"
 #include "platform/clock.h"
 #include "platform/files.h"
