@@ -4,6 +4,7 @@
 
 #include <atomic>
 
+#include "platform/text.h"
 #include "support/servers.h"
 #include "tools/companion.h"
 
