@@ -42,6 +42,18 @@ void refresh(const Companion& tool) {
     log_warning("repair: refreshed %s", tool.description);
 }
 
+void refresh_companions() {
+    std::vector<std::string> failures;
+    for (const Companion& tool : COMPANIONS) {
+        try {
+            refresh(tool);
+        } catch (const std::exception& error) {
+            failures.push_back(error.what());
+        }
+    }
+    if (!failures.empty()) throw std::runtime_error(join(failures, "; "));
+}
+
 // Also true when nobody can tell: a restart would end running backups.
 bool ftp_sessions_active() {
     try {
@@ -101,17 +113,6 @@ void limit_memory() {
     log_warning("repair: applied MemoryMax to quenlo.service");
 }
 
-// Where the FTP service is given its own view of the host. Packages bring that file, and updates from
-// the panel don't.
-void renew_ftp_unit() {
-    const std::string text = read_file(join_path(INSTALL_DIR, "deploy/vsftpd-sessions.conf"));
-    const std::string place = "/systemd/system/vsftpd.service.d";
-    const std::string packaged = "/lib" + place + "/zarnstorage.conf";
-    if (is_file(packaged) && read_file(packaged) == text) return;
-    make_folders("/etc" + place);
-    replace_file("/etc" + place + "/zarnstorage.conf", text);
-}
-
 }  // namespace
 
 std::string repair_ftp_sessions() {
@@ -134,22 +135,8 @@ std::string repair_ftp_sessions() {
         }
         return true;
     });
-    renew_ftp_unit();
-    run({"systemctl", "daemon-reload"});
     run({"systemctl", "try-restart", "vsftpd"});  // backups go on meanwhile
     return "";
-}
-
-void refresh_companions() {
-    std::vector<std::string> failures;
-    for (const Companion& tool : COMPANIONS) {
-        try {
-            refresh(tool);
-        } catch (const std::exception& error) {
-            failures.push_back(error.what());
-        }
-    }
-    if (!failures.empty()) throw std::runtime_error(join(failures, "; "));
 }
 
 std::string repair_infra_refresh() {

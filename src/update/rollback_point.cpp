@@ -10,13 +10,13 @@
 #include "core/release.h"
 #include "core/settings.h"
 #include "host/certificates.h"
+#include "host/privileged.h"
 #include "platform/clock.h"
 #include "platform/fetch.h"
 #include "platform/files.h"
 #include "platform/folder.h"
 #include "platform/log.h"
 #include "platform/threads.h"
-#include "update/repairs.h"
 
 namespace zarn::update {
 namespace {
@@ -77,7 +77,26 @@ void raise_replay_floor() {
     save_config();
 }
 
-void refresh_web_redirects() {
+// An update brings only the program folder. What the package would have put elsewhere follows now, or
+// at a later start if the network is away.
+void set_up_host() {
+    const std::string deploy = join_path(INSTALL_DIR, "deploy");
+    if (!exists(join_path(deploy, "to-do"))) return;
+    try {
+        const auto done = host::run_priv({join_path(deploy, "set-up-host"), "--packages"},
+                                         std::chrono::hours(1));
+        if (done.ok()) return;
+    } catch (const std::exception& error) {
+        log_warning("update: %s", error);
+    }
+    log_warning(
+        "update: v%s isn't on this host as a whole; the journal says why, and the next start "
+        "tries again",
+        APP_VERSION);
+}
+
+void refresh_host() {
+    set_up_host();
     try {
         host::ensure_web_redirects();
     } catch (const std::exception& error) {
@@ -106,7 +125,7 @@ void install_release(const std::string& folder, const std::string& version) {
 
 void update_finalize_boot() {
     const auto version = pending_version();
-    if (!version) return;
+    if (!version) return start_thread("host", set_up_host);
     if (*version == APP_VERSION) {
         log_warning(
             "self-update to v%s booted; holding the rollback point until the boot repairs finish",
@@ -134,11 +153,6 @@ void finalize_update() {
         if (pending_version() != APP_VERSION) return;  // somebody else was quicker
         raise_replay_floor();
         try {
-            refresh_companions();  // not earlier: the old watchdog takes this release back if need be
-        } catch (const std::exception& error) {
-            log_warning("update finalize: %s", error);
-        }
-        try {
             remove_release(rollback_point());
         } catch (const OsError& error) {
             log_warning("update finalize: %s", error);
@@ -146,8 +160,8 @@ void finalize_update() {
         ::unlink(UPDATE_MARKER.c_str());
     }
     log_warning("self-update to v%s finalized (rollback point released)", APP_VERSION);
-    // Not before: a former release that comes back must find its own site in Apache.
-    start_thread("web-redirects", refresh_web_redirects);
+    // Not before: a former release that comes back must find its own site and companions.
+    start_thread("host", refresh_host);
 }
 
 }  // namespace zarn::update

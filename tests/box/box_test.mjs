@@ -119,10 +119,9 @@ test("the appliance, from its package to a restored backup", async (t) => {
   });
   await t.test("a backup outlives a restart and an upgrade of the FTP service", async () => {
     // A box from before sessions had their own view of the host gets it by an update from the panel.
-    const unit = "vsftpd.service.d/zarnstorage.conf";
-    inside("sh", "-c", `echo '[Service]' >/lib/systemd/system/${unit} && systemctl daemon-reload && systemctl restart vsftpd`);
-    const forget = `import sqlite3; d = sqlite3.connect("/etc/quenlo/app.db"); d.execute("DELETE FROM settings WHERE key = 'repairs_done'"); d.commit()`;
-    const update = `systemctl stop quenlo && python3 -c '${forget.replaceAll("'", `'"'"'`)}' && systemctl start quenlo && until systemctl show vsftpd | grep -q ^ReadOnlyPaths=/ ; do sleep 0.2; done; sleep 1`;
+    const unit = "/lib/systemd/system/vsftpd.service.d/zarnstorage.conf";
+    inside("sh", "-c", `echo '[Service]' >${unit} && systemctl daemon-reload && systemctl restart vsftpd`);
+    const update = "touch /opt/zarnstorage/deploy/to-do && systemctl restart quenlo && until systemctl show vsftpd | grep -q ^ReadOnlyPaths=/ ; do sleep 0.2; done; sleep 1";
     for (const change of [["sh", "-c", update], ["systemctl", "restart", "vsftpd"], ["apt-get", "install", "-y", "--reinstall", "vsftpd"]]) {
       const client = spawn("lftp", ["-u", accounts.acme, "-e", `set ssl:verify-certificate no; set net:max-retries 1; set net:timeout 300; set net:limit-rate 5000000; put ${work}/backup/big -o slow; exit`, `ftp://${address}`]);
       const ended = new Promise((resolve) => client.on("close", resolve));
