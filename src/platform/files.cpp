@@ -293,9 +293,19 @@ void make_folders(const std::string& path) {
     if (!made && !is_folder(path)) throw OsError(EEXIST, path);
 }
 
+namespace {
+
+// Links on the way are the system's own.
+Folder folder_of(const std::string& path) {
+    const std::string parent = parent_path(path);
+    return Folder(open_file(parent.empty() ? "." : parent, O_PATH | O_DIRECTORY));
+}
+
+}  // namespace
+
 bool remove_file(const std::string& path) {
     try {
-        const Folder folder(parent_path(path));
+        const Folder folder = folder_of(path);
         if (::unlinkat(folder.fd(), base_name(path).c_str(), 0) != 0) throw_errno(path);
         return true;
     } catch (const OsError& error) {
@@ -307,16 +317,6 @@ bool remove_file(const std::string& path) {
 std::string path_of(const Fd& file) {
     return "/proc/self/fd/" + std::to_string(file.get());
 }
-
-namespace {
-
-// Links on the way are the system's own.
-Folder folder_of(const std::string& path) {
-    const std::string parent = parent_path(path);
-    return Folder(open_file(parent.empty() ? "." : parent, O_PATH | O_DIRECTORY));
-}
-
-}  // namespace
 
 void replace_file(const std::string& path, std::string_view text, std::optional<mode_t> mode) {
     replace_file(

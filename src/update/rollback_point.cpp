@@ -139,7 +139,7 @@ void update_finalize_boot() {
     log_warning("self-update to v%s did not boot; running v%s (rolled back)", *version,
                 APP_VERSION);
     try {
-        remove_file(real_path(UPDATE_MARKER));
+        remove_file(UPDATE_MARKER);
     } catch (const OsError& error) {
         log_warning("update finalize: %s", error);
     }
