@@ -56,6 +56,18 @@ std::string restart_failure() {
     }
 }
 
+// With its distribution's file the service would take no TLS and let accounts read the host. One key
+// brings that file back, when a new release of Debian asks about it.
+void put_settings_back() {
+    const std::string deploy = join_path(INSTALL_DIR, "deploy");
+    const RunResult result =
+        run({join_path(deploy, "set-keys"), VSFTPD_CONF, join_path(deploy, "vsftpd.conf")});
+    const std::string said = trim(result.ok() ? result.out : result.err);
+    if (said.empty()) return;
+    log_warning("FTP service: %s", said);
+    run({"systemctl", "try-restart", "vsftpd"}, {.timeout = std::chrono::seconds(30)});
+}
+
 }  // namespace
 
 FtpTlsChange set_ftp_tls_required(bool required) {
@@ -84,11 +96,23 @@ FtpTlsChange set_ftp_tls_required(bool required) {
 }
 
 void apply_ftp_tls_at_boot() {
-    if (!CONFIG.has("allow_plain_ftp") || !exists(VSFTPD_CONF)) return;
+    if (!exists(VSFTPD_CONF)) return;
+    put_settings_back();
+    if (!CONFIG.has("allow_plain_ftp")) return;
     const bool required = !CONFIG.on("allow_plain_ftp");
     const std::string text = read_file(VSFTPD_CONF);
     if (with_tls_keys(text, required ? "YES" : "NO") != text)
         log_warning("FTP service: %s", set_ftp_tls_required(required).message);
+}
+
+bool ftp_is_running() {
+    try {
+        return run({"systemctl", "is-active", "--quiet", "vsftpd"},
+                   {.timeout = std::chrono::seconds(3)})
+            .ok();
+    } catch (const std::runtime_error&) {
+        return true;
+    }
 }
 
 void ensure_nologin_shell() {

@@ -17,6 +17,8 @@ FtpTlsChange set_ftp_tls_required(bool required);
 // brought its own file.
 void apply_ftp_tls_at_boot();
 
+bool ftp_is_running();  // also true when nobody can tell
+
 // FTP accounts have no shell; the service only lets them in when "/etc/shells" knows that one.
 void ensure_nologin_shell();
 
