@@ -28,6 +28,7 @@ struct AccountError : std::runtime_error {
 class AccountChanges {
   public:
     AccountChanges();
+    ~AccountChanges();
 
     // A home must be a real path that an account may have; it is made when it is missing. The
     // account gets it with all that lies there, unless it already belongs to another account.

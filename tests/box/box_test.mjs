@@ -249,6 +249,36 @@ test("the appliance, from its package to a restored backup", async (t) => {
     move("/home/nas", `mv /srv/other/acme/acme-nas /home/nas && rm ${place}`);
     move("/storage/acme/acme-nas", "rm -r /srv/other /home/nas");
   });
+  await t.test("the FTP service comes back by itself, unless somebody has stopped it", async () => {
+    const main = () => inside("systemctl", "show", "-P", "MainPID", "vsftpd").trim(), former = main();
+    inside("kill", "-9", former);
+    inside("timeout", "20", "sh", "-c", `until systemctl is-active -q vsftpd && [ $(systemctl show -P MainPID vsftpd) != ${former} ]; do sleep 0.2; done`);
+    assert.equal(ftp(accounts.acme, "ls").status, 0);
+    const down = admin.locator("text=The FTP service isn't running");
+    await admin.goto("/");
+    assert.equal(await down.count(), 0);
+    inside("systemctl", "stop", "vsftpd");
+    await new Promise((done) => setTimeout(done, 4000));
+    assert.equal(main(), "0");
+    await admin.reload();
+    assert.equal(await down.count(), 1);
+    inside("systemctl", "start", "vsftpd");
+  });
+  await t.test("what Debian brings for FTP doesn't stay, and a new host gets the accounts with the settings", async () => {
+    const start = (change) => {
+      inside("sh", "-c", `systemctl stop quenlo; ${change}; systemctl start quenlo`);
+      run("curl", "-sSkf", "--retry", "30", "--retry-all-errors", "--retry-delay", "1", `${url}/healthz`);
+    };
+    start("cp /etc/vsftpd.conf.before-zarnstorage /etc/vsftpd.conf && systemctl restart vsftpd");
+    inside("grep", "-q", "^ssl_enable=YES", "/etc/vsftpd.conf");
+    assert.equal(ftp(accounts.acme, "ls", false).status, 0, "the settings still allow plain FTP");
+    const names = Object.values(accounts).map((account) => account.split(",")[0]).join(" ");
+    start(`for name in ${names}; do userdel $name; done; rm /etc/vsftpd.userlist; systemd-id128 new >/etc/machine-id`);
+    for (const account of Object.values(accounts)) {
+      const stored = ftp(account, `put ${work}/backup/deep/log.txt -o moved`);
+      assert.equal(stored.status, 0, stored.stderr);
+    }
+  });
   await t.test("removing everything leaves the data, for another installation", () => {
     const ipv6 = "/etc/sysctl.d/99-zarnstorage-ipv6.conf";  // as the panel switches it off
     inside("sh", "-c", `echo net.ipv6.conf.all.disable_ipv6 = 1 >${ipv6}; sysctl -p ${ipv6}`);
