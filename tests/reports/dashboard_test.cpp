@@ -100,7 +100,8 @@ TEST(Dashboard, TellsTheAdministratorWhatElseKeepsPeopleFromTheirFiles) {
     const char *ftp = "The FTP service isn", *link = "The folder of a tenant is a link";
     EXPECT_FALSE(admin.get("/").has(ftp) || admin.get("/").has(link));
     panel.answer("systemctl", "[ \"$1 $3\" != \"is-active vsftpd\" ]");
-    EXPECT_TRUE(admin.get("/").has(ftp));
+    for (const char* page : {"/", "/tenants/edit/alice"})
+        EXPECT_TRUE(admin.get(page).has(ftp)) << page;
     EXPECT_FALSE(alice.get("/").has(ftp));
 
     const std::string home = panel.storage + "/alice", disk = panel.storage + ".disk";
