@@ -10,13 +10,13 @@
 #include "core/release.h"
 #include "core/settings.h"
 #include "host/certificates.h"
-#include "host/privileged.h"
 #include "platform/clock.h"
 #include "platform/fetch.h"
 #include "platform/files.h"
 #include "platform/folder.h"
 #include "platform/log.h"
 #include "platform/threads.h"
+#include "update/host_setup.h"
 
 namespace zarn::update {
 namespace {
@@ -75,24 +75,6 @@ void raise_replay_floor() {
     if (!ver_newer(APP_VERSION, CONFIG.text("update_applied_max"))) return;
     CONFIG.set("update_applied_max", json(APP_VERSION));
     save_config();
-}
-
-// An update brings only the program folder. What the package would have put elsewhere follows now, or
-// at a later start if the network is away.
-void set_up_host() {
-    const std::string deploy = join_path(INSTALL_DIR, "deploy");
-    if (!exists(join_path(deploy, "to-do"))) return;
-    try {
-        const auto done = host::run_priv({join_path(deploy, "set-up-host"), "--packages"},
-                                         std::chrono::hours(1));
-        if (done.ok()) return;
-    } catch (const std::exception& error) {
-        log_warning("update: %s", error);
-    }
-    log_warning(
-        "update: v%s isn't on this host as a whole; the journal says why, and the next start "
-        "tries again",
-        APP_VERSION);
 }
 
 void refresh_host() {
