@@ -73,6 +73,7 @@ const std::vector<BootStep>& boot_steps() {
         {"storage guard", host::start_storage_guard},
         {"tenants older settings don't know", admin::bring_back_tenants, true},
         {"unfinished FTP homes", storage::finish_homes, true},
+        {"FTP settings", accounts::restore_ftp_settings, true},
         {"FTP encryption", accounts::apply_ftp_tls_at_boot, true},
         {"unfinished moves", files::finish_moves, true},
         {"left-over copies", remove_cut_copies, true},

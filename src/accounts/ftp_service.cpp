@@ -56,18 +56,6 @@ std::string restart_failure() {
     }
 }
 
-// With its distribution's file the service would take no TLS and let accounts read the host. One key
-// brings that file back, when a new release of Debian asks about it.
-void put_settings_back() {
-    const std::string deploy = join_path(INSTALL_DIR, "deploy");
-    const RunResult result =
-        run({join_path(deploy, "set-keys"), VSFTPD_CONF, join_path(deploy, "vsftpd.conf")});
-    const std::string said = trim(result.ok() ? result.out : result.err);
-    if (said.empty()) return;
-    log_warning("FTP service: %s", said);
-    run({"systemctl", "try-restart", "vsftpd"}, {.timeout = std::chrono::seconds(30)});
-}
-
 }  // namespace
 
 FtpTlsChange set_ftp_tls_required(bool required) {
@@ -96,13 +84,22 @@ FtpTlsChange set_ftp_tls_required(bool required) {
 }
 
 void apply_ftp_tls_at_boot() {
-    if (!exists(VSFTPD_CONF)) return;
-    put_settings_back();
-    if (!CONFIG.has("allow_plain_ftp")) return;
+    if (!CONFIG.has("allow_plain_ftp") || !exists(VSFTPD_CONF)) return;
     const bool required = !CONFIG.on("allow_plain_ftp");
     const std::string text = read_file(VSFTPD_CONF);
     if (with_tls_keys(text, required ? "YES" : "NO") != text)
         log_warning("FTP service: %s", set_ftp_tls_required(required).message);
+}
+
+void restore_ftp_settings() {
+    if (!exists(VSFTPD_CONF)) return;
+    const std::string deploy = join_path(INSTALL_DIR, "deploy");
+    const RunResult result =
+        run({join_path(deploy, "set-keys"), VSFTPD_CONF, join_path(deploy, "vsftpd.conf")});
+    const std::string said = trim(result.ok() ? result.out : result.err);
+    if (said.empty()) return;
+    log_warning("FTP service: %s", said);
+    run({"systemctl", "try-restart", "vsftpd"}, {.timeout = std::chrono::seconds(30)});
 }
 
 bool ftp_is_running() {
