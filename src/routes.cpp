@@ -208,6 +208,7 @@ App panel(const std::string& session_secret) {
             .before = {web::read_form, web::csrf_protect, web::track_ip_change,
                        web::enforce_session_epoch, web::enforce_idle_timeout,
                        web::require_password_change, web::require_terms, web::require_update},
+            .after_wait = web::enforce_session_epoch,
             .after = web::security_headers,
             .was_ended = web::was_ended,
             .error_page = web::error_page,

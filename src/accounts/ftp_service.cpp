@@ -14,6 +14,8 @@
 namespace zarn::accounts {
 namespace {
 
+using std::chrono::seconds;
+
 constexpr std::string_view TLS_KEYS[] = {"force_local_logins_ssl", "force_local_data_ssl"};
 
 // Any line end counts; the last line has none of its own.
@@ -44,11 +46,28 @@ std::string with_tls_keys(const std::string& text, const std::string& value) {
     return join(lines, "\n") + "\n";
 }
 
-// "" when the service runs again.
-std::string restart_failure() {
+// Also true when nobody can tell.
+bool is_somebody_connected() {
     try {
-        const RunResult restart =
-            run({"systemctl", "restart", "vsftpd"}, {.timeout = std::chrono::seconds(30)});
+        const RunResult sessions = run({"ss", "-Htn", "state", "established", "sport", "=", ":21"},
+                                       {.timeout = seconds(10)});
+        return !sessions.ok() || !trim(sessions.out).empty();
+    } catch (const std::runtime_error&) {
+        return true;
+    }
+}
+
+bool would_end_backups() {
+    const std::string settings = FTP_UNIT_SETTINGS;
+    return !exists("/etc" + settings) && !exists("/lib" + settings) && is_somebody_connected();
+}
+
+}  // namespace
+
+std::string restart_ftp() {
+    if (would_end_backups()) return "transfers are in progress";
+    try {
+        const RunResult restart = run({"systemctl", "restart", "vsftpd"}, {.timeout = seconds(30)});
         const std::string reason = trim(restart.err);
         return restart.ok() ? "" : reason.empty() ? "unknown error" : reason;
     } catch (const std::runtime_error& error) {
@@ -56,7 +75,10 @@ std::string restart_failure() {
     }
 }
 
-}  // namespace
+void reload_ftp() {
+    run({"systemctl", "daemon-reload"}, {.timeout = seconds(30)});
+    if (!would_end_backups()) run({"systemctl", "try-restart", "vsftpd"}, {.timeout = seconds(30)});
+}
 
 FtpTlsChange set_ftp_tls_required(bool required) {
     const std::string file = VSFTPD_CONF;
@@ -72,7 +94,7 @@ FtpTlsChange set_ftp_tls_required(bool required) {
     } catch (const OsError& error) {
         return {.message = "Could not write " + file + ": " + error.reason()};
     }
-    if (const std::string failure = restart_failure(); !failure.empty())
+    if (const std::string failure = restart_ftp(); !failure.empty())
         return {.written = true, .message = "Saved, but vsftpd restart failed: " + failure};
     return {
         .written = true,
@@ -99,13 +121,13 @@ void restore_ftp_settings() {
     const std::string said = trim(result.ok() ? result.out : result.err);
     if (said.empty()) return;
     log_warning("FTP service: %s", said);
-    run({"systemctl", "try-restart", "vsftpd"}, {.timeout = std::chrono::seconds(30)});
+    reload_ftp();
 }
 
 bool ftp_is_running() {
     try {
         return run({"systemctl", "is-active", "--quiet", "vsftpd"},
-                   {.timeout = std::chrono::seconds(3)})
+                   {.timeout = seconds(3)})
             .ok();
     } catch (const std::runtime_error&) {
         return true;

@@ -5,6 +5,15 @@
 
 namespace zarn::accounts {
 
+// Running backups go on while the service starts again: the panel's settings of its unit (in deploy/host)
+// end it alone. Until an older host has them, nothing here ends the service while somebody is connected.
+constexpr const char* FTP_UNIT_SETTINGS =  // below "/lib", or "/etc" from an older update
+    "/systemd/system/vsftpd.service.d/zarnstorage.conf";
+// After a change of its settings. Why they don't count yet, "" when they do.
+std::string restart_ftp();
+// After a change of its unit. A service that somebody has stopped stays stopped.
+void reload_ftp();
+
 // Requires TLS of FTP clients, or doesn't, and restarts the service.
 struct FtpTlsChange {
     bool written = false;  // it counts, from the service's next start at the latest

@@ -34,13 +34,6 @@ ResetTokens& reset_tokens() {
     return tokens;
 }
 
-bool change_in(json_object& settings, std::string_view name,
-               const std::function<void(json_object& record)>& change) {
-    json_object* record = record_in(settings, name);
-    if (record) change(*record);
-    return record != nullptr;
-}
-
 // Returns the next session epoch.
 int64_t put_password(json_object& settings, const std::string& username, const std::string& hash) {
     json_object* record = record_in(settings, username);
@@ -123,32 +116,30 @@ std::string tenant_id(std::string_view name) {
     return is_tenant(name) ? text_of(user_value(name, "id"), name) : "";
 }
 
-bool change_user(std::string_view name, const std::function<void(json_object& record)>& change) {
-    return CONFIG.update_and_save(
-        [&](json_object& settings) { return change_in(settings, name, change); });
+bool change_user(std::string_view name, const std::function<void(json_object& record)>& change,
+                 Unsaved unsaved) {
+    const auto change_record = [&](json_object& settings) {
+        json_object* record = record_in(settings, name);
+        if (record) change(*record);
+        return record != nullptr;
+    };
+    return save_config(change_record, unsaved);
 }
 
-bool change_user_at_once(std::string_view name,
-                         const std::function<void(json_object& record)>& change) {
-    const bool found =
-        CONFIG.update([&](json_object& settings) { return change_in(settings, name, change); });
-    save_config();
-    return found;
-}
-
-void set_web_password(const std::string& username, const std::string& new_password) {
+void set_web_password(const std::string& username, const std::string& new_password,
+                      Unsaved unsaved) {
     const std::string hash = generate_password_hash(new_password);
-    stay_signed_in(username, CONFIG.update_and_save([&](json_object& settings) {
-        return put_password(settings, username, hash);
-    }));
-}
-
-void set_first_password(const std::string& username, const std::string& new_password) {
-    const std::string hash = generate_password_hash(new_password);
-    stay_signed_in(username, CONFIG.update([&](json_object& settings) {
-        return put_password(settings, username, hash);
-    }));
-    save_config();
+    int64_t epoch = 0;
+    const auto change = [&](json_object& settings) {
+        epoch = put_password(settings, username, hash);
+    };
+    try {
+        save_config(change, unsaved);
+    } catch (...) {
+        if (unsaved == Unsaved::counts) stay_signed_in(username, epoch);
+        throw;
+    }
+    stay_signed_in(username, epoch);
 }
 
 std::string make_reset_token(const std::string& username) {

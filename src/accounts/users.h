@@ -30,22 +30,18 @@ std::string tenant_id(std::string_view name);  // his name where he has none, ""
 // Of the first session of a new user. Former ones of his name never counted up to it.
 int64_t first_epoch();
 
-// The same inside CONFIG.update(), for what changes together with other settings.
+// The same inside save_config(), for what changes together with other settings.
 json_object& users_in(json_object& settings);
 json_object* record_in(json_object& settings, std::string_view name);  // null without one
 
 // Changes one record and saves it, or leaves it as it was. False when the user is gone meanwhile.
-bool change_user(std::string_view name, const std::function<void(json_object& record)>& change);
-// The same, but what can't be saved still throws and counts all the same, until the next start at least.
-bool change_user_at_once(std::string_view name,
-                         const std::function<void(json_object& record)>& change);
+bool change_user(std::string_view name, const std::function<void(json_object& record)>& change,
+                 Unsaved unsaved = Unsaved::undone);
 
 // New hash, next session epoch: every other session of the user ends at its next request, the one
 // that makes the change stays. ValueError for a name without a record.
-void set_web_password(const std::string& username, const std::string& new_password);
-// The one that a first sign-in asks for. It counts where it can't be saved, too: somebody has to get in
-// and mend that disk.
-void set_first_password(const std::string& username, const std::string& new_password);
+void set_web_password(const std::string& username, const std::string& new_password,
+                      Unsaved unsaved = Unsaved::undone);
 
 // Links of an hour and one use, with which a user sets a new password. They end with the password and
 // the address for mails that he had. In memory: a restart ends them all.

@@ -10,7 +10,7 @@
 
 namespace zarn::accounts {
 
-// The form of a whole text, to its last byte: USERNAME_RE.matches(name).
+// Says whether a whole text has the form that stands beside the name: USERNAME_RE.matches(name).
 struct Pattern {
     bool (*matches)(std::string_view text);
 };

@@ -20,7 +20,6 @@
 #include "storage/usage.h"
 #include "web/forms.h"
 #include "web/guards.h"
-#include "web/hooks.h"
 #include "web/pages.h"
 
 namespace zarn::admin {
@@ -56,6 +55,8 @@ std::string checked_home(const std::string& folder) {
         path = storage::safe_storage_path(folder);
     } catch (const ValueError&) {
         throw ValueError("Invalid folder path.");
+    } catch (const OsError& error) {
+        throw ValueError("Could not create folder: " + error.reason());
     }
     if (path == STORAGE_ROOT) throw ValueError("Invalid folder path.");
     if (storage::is_datastore_path(path))
@@ -197,7 +198,7 @@ std::string after_folder(const storage::FtpAccount& account, bool purge,
     const auto others = living_in(owners, home);
     // The whole storage, a disk or a tenant's home holds more than this account's backups.
     const bool goes = purge && others.empty() && storage::folder_move_block(owners, home).empty();
-    const storage::ClosedFolder closed(home, !goes);
+    const storage::ClosedFolder closed(home, goes ? storage::Closed::goes : storage::Closed::stays);
     changes.reset();  // much data takes a while, and others have accounts to make
     if (!goes) {
         storage::take_from({account.uid}, owners, home);
@@ -216,12 +217,11 @@ std::string after_folder(const storage::FtpAccount& account, bool purge,
 }  // namespace
 
 // The forms are read before the wait for other changes: a slow sender must not keep the others from
-// their accounts. Whoever waited may have been signed out, and the account may be somebody else's.
+// their accounts. Whose account it is counts after the wait.
 
 Response add_user() {
     const std::string name = sent("username"), password = request().form().get("password");
     storage::AccountChanges changes;
-    if (auto ended = web::enforce_session_epoch()) return *ended;
     if (!accounts::is_admin() && Owners().tenant_ftp_accounts(session().text("user")).size() >=
                                      size_t(FTP_ACCOUNTS_PER_TENANT))
         return back_home(
@@ -243,7 +243,6 @@ Response edit_user() {
     }
     request().form();
     storage::AccountChanges changes;
-    if (auto ended = web::enforce_session_epoch()) return *ended;
     const Owners owners;
     const auto& account = named_account(owners, name);
     try {
@@ -260,7 +259,6 @@ Response reset_pw() {
     if (!accounts::valid_username(name)) return back_home("Invalid request.");
     if (const auto problem = accounts::password_policy_error(password)) return back_home(*problem);
     storage::AccountChanges changes;
-    if (auto ended = web::enforce_session_epoch()) return *ended;
     const Owners owners;
     try {
         changes.set_password(named_account(owners, name), password);
@@ -275,7 +273,6 @@ Response del_user() {
     const bool purge = request().form().get("purge") == "1";
     if (!accounts::valid_username(name)) fail(400);
     std::optional<storage::AccountChanges> changes(std::in_place);
-    if (auto ended = web::enforce_session_epoch()) return *ended;
     const Owners owners;
     const auto account = owners.account(name);
     // A name that is only left in the list belongs to nobody's area.

@@ -63,7 +63,7 @@ bool is_of_successor(const json& mark, const std::string& tenant) {
 
 void bring_back(const std::string& tenant, const json& mark) {
     log_warning("tenant %r is newer than the settings: he needs a new password", tenant);
-    CONFIG.update_and_save([&](json_object& settings) {
+    save_config([&](json_object& settings) {
         storage::reclaim_vault(settings, tenant);
         accounts::users_in(settings)[tenant] = {{"role", "tenant"},
                                                 {"quota_gb", member(mark, "quota_gb")},

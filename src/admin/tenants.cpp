@@ -56,8 +56,7 @@ std::optional<int64_t> parse_quota_gb(const std::string& text) {
 
 // A page means the tenant whom it shows, and not the next one of his name.
 bool is_on_page(const std::string& tenant) {
-    const std::string shown = sent("shown");
-    return accounts::is_tenant(tenant) && (shown.empty() || shown == accounts::tenant_id(tenant));
+    return accounts::is_tenant(tenant) && web::still_shows(accounts::tenant_id(tenant));
 }
 
 // --- The list ---
@@ -66,7 +65,7 @@ json_array list_tenants() {
     auto names = accounts::tenant_names();
     std::sort(names.begin(), names.end());
     const storage::Owners owners;
-    const auto usage = storage::usage_of_users(names, storage::Age::at_hand);
+    const auto usage = storage::usage_of_users(names, storage::A_MOMENT);
     json_array rows;
     for (size_t i = 0; i < names.size(); i++) {
         const uint64_t used = usage[i].bytes, quota = storage::user_quota_bytes(names[i]);
@@ -132,7 +131,7 @@ std::optional<std::string> problem_with(const NewTenant& tenant) {
 // False when somebody else has just taken the name.
 bool store_tenant(const NewTenant& tenant) {
     const std::string hash = accounts::generate_password_hash(tenant.password);
-    return CONFIG.update_and_save([&](json_object& settings) {
+    return save_config([&](json_object& settings) {
         json_object& users = accounts::users_in(settings);
         if (users.contains(tenant.name)) return false;
         // What an earlier tenant of this name still holds must open nothing here: cookies carry the
@@ -167,7 +166,7 @@ std::string welcome(const NewTenant& tenant) {
 // --- Editing ---
 
 Response edit_page(const std::string& name) {
-    const auto status = storage::apply_quota_enforcement(name, storage::Age::at_hand);
+    const auto status = storage::apply_quota_enforcement(name, storage::A_MOMENT);
     if (!status) return to_list("Invalid request.");
     const auto ftp = storage::Owners().tenant_ftp_accounts(name);
     return web::page("TENANT_EDIT", {{"tn",
@@ -281,7 +280,7 @@ Response tenant_edit(const std::string& sent_name) {
         if (form.get("quota_gb") != form.get("shown_quota", "-")) record["quota_gb"] = *quota;
     });
     mark_home(name);
-    storage::apply_quota_enforcement(name, storage::Age::at_hand);
+    storage::apply_quota_enforcement(name, storage::A_MOMENT);
     return to_list(t("email_saved"), "ok");
 }
 
@@ -312,7 +311,7 @@ Response tenant_reset() {
             "account in Settings first.");
     if (email.empty())
         return to_list("'" + name + "' has no email on file, so the new password can't be sent.");
-    save_config();  // where nothing can be saved, nobody may be sent a password
+    save_config({});  // where nothing can be saved, nobody may be sent a password
     const std::string password = accounts::gen_password();
     const auto sent = accounts::send_mail(email, "Your ZarnStorage password was reset",
                                           new_password_mail(name, password));

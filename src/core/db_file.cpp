@@ -62,7 +62,7 @@ CREATE TABLE IF NOT EXISTS left_homes (user INTEGER NOT NULL, home TEXT NOT NULL
 CREATE TABLE IF NOT EXISTS ftp_accounts (host TEXT PRIMARY KEY, accounts TEXT NOT NULL);
 )";
 
-// Columns that came after their tables.
+// Columns that came after their tables: a database from before them gets them here.
 struct LateColumn {
     const char *table, *name, *type;
 };

@@ -10,12 +10,6 @@ namespace zarn {
 
 Settings CONFIG;
 
-namespace {
-
-std::mutex saving;
-
-}  // namespace
-
 Settings::Snapshot Settings::snapshot() const {
     std::lock_guard lock(current_lock_);
     return current_;
@@ -26,10 +20,11 @@ void Settings::replace(Snapshot next) {
     current_.swap(next);  // the old state is freed after the lock, by whoever lets go of it last
 }
 
-void Settings::save(Snapshot next) {
-    std::lock_guard lock(saving);  // until both are the same again
+void Settings::save(Snapshot next, Unsaved unsaved) {
+    if (unsaved == Unsaved::counts) replace(next);
     db([&](Db& d) { write_settings(d, *next); });
     replace(std::move(next));
+    harden_db_perms();
 }
 
 json Settings::get(Setting setting) const {
@@ -71,22 +66,14 @@ void Settings::remove(Setting setting) {
     update([&](json_object& all) { remove_member(all, setting->key); });
 }
 
-void save_config() {
-    {
-        std::lock_guard lock(saving);
-        auto all = CONFIG.snapshot();  // after the lock: an older state never follows a newer one
-        db([&](Db& d) { write_settings(d, *all); });
-    }
-    harden_db_perms();
-}
-
-void set_and_save(const std::vector<SettingValue>& wanted) {
-    CONFIG.update_and_save([&](json_object& all) {
-        for (const auto& [setting, value] : wanted) {
+void save_config(const std::vector<SettingValue>& values, Unsaved unsaved) {
+    const auto change = [&](json_object& all) {
+        for (const auto& [setting, value] : values) {
             remove_member(all, setting->key);
             if (!value.is_null()) all[setting->key] = value;
         }
-    });
+    };
+    save_config(change, unsaved);
 }
 
 void load_settings() {
@@ -98,7 +85,7 @@ void load_settings() {
         all["web_users"] = {{name, {{"hash", all["admin_hash"]}, {"role", "admin"}}}};
     }
     CONFIG.update([&](json_object& current) { current = std::move(all); });
-    if (old_administrator) save_config();
+    if (old_administrator) save_config({});
 }
 
 bool demo_mode() {

@@ -1,18 +1,16 @@
 // The settings store: every setting and every web user, in memory, written back to the database.
 //
-// Reading never waits: a snapshot is immutable and stays what it was. Changing copies the newest
-// state, changes the copy and swaps it in, so read, decide and change inside one update(), which is
-// short and calls neither update() nor save_config() again:
+// CONFIG is there to read. That never waits: a snapshot is immutable and stays what it was.
+// save_config() changes, and what it changes counts once it is on the disk:
 //
-//     CONFIG.update([&](json_object& all) { all["smtp_host"] = host; });
-//     save_config();
-//
-// What people are told counts only once it is on the disk: update_and_save() does both or neither.
+//     save_config({{"public_url", json(address)}});
+//     save_config([&](json_object& all) { all["scheduler_suspended"] = true; });
 //
 // core/register.h names every setting, with what holds while nobody has set it. Web users stand
 // beside them under `web_users`, by name: accounts/users.h reads them.
 #pragma once
 
+#include <concepts>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -24,6 +22,12 @@
 #include "platform/json.h"
 
 namespace zarn {
+
+// What becomes of a change that can't be saved. Whoever makes it gets the exception either way.
+enum class Unsaved {
+    undone,
+    counts,  // until the next start at least: for what people need to get in and mend a full disk
+};
 
 class Settings {
   public:
@@ -38,35 +42,33 @@ class Settings {
     double bounded(Setting setting) const;  // the same within its bounds
     bool has(Setting setting) const;
 
-    // Returns what `change` returns. An exception leaves the store as it was.
+    // In memory alone, for the start and for tests. Everybody else has save_config().
     template <class Change>
-    auto update(Change&& change) {
-        return change_with(change, &Settings::replace);
-    }
-    // The same, and saves. Where that fails, the store stays as it was, too.
-    template <class Change>
-    auto update_and_save(Change&& change) {
-        return change_with(change, &Settings::save);
+    void update(Change&& change) {
+        change_and(change, [&](Snapshot next) { replace(std::move(next)); });
     }
     void set(Setting setting, json value);
     void remove(Setting setting);
 
   private:
-    template <class Change>
-    auto change_with(Change& change, void (Settings::*store)(Snapshot)) {
+    template <std::invocable<json_object&> Change>
+    friend auto save_config(Change&& change, Unsaved unsaved);
+
+    template <class Change, class Store>
+    auto change_and(Change& change, Store store) {
         std::lock_guard lock(changing_);
         auto next = std::make_shared<json_object>(*snapshot());
         if constexpr (std::is_void_v<decltype(change(*next))>) {
             change(*next);
-            (this->*store)(std::move(next));
+            store(std::move(next));
         } else {
             auto result = change(*next);
-            (this->*store)(std::move(next));
+            store(std::move(next));
             return result;
         }
     }
     void replace(Snapshot next);
-    void save(Snapshot next);
+    void save(Snapshot next, Unsaved unsaved);
 
     std::mutex changing_;
     mutable std::mutex current_lock_;
@@ -75,16 +77,21 @@ class Settings {
 
 extern Settings CONFIG;
 
-// Writes the newest state in one transaction, only the rows that differ. A failed save throws and
-// keeps the change in memory for the next one. Callers may hold a lock of their own area.
-void save_config();
+// Changes a copy of all settings, saves it and lets it count; or throws, and all stays as it was.
+// Returns what `change` returns. Read, decide and change inside of it, or two lose each other's
+// work. It is short and saves nothing itself. Callers may hold a lock of their own area.
+template <std::invocable<json_object&> Change>
+auto save_config(Change&& change, Unsaved unsaved = Unsaved::undone) {
+    return CONFIG.change_and(
+        change, [&](Settings::Snapshot next) { CONFIG.save(std::move(next), unsaved); });
+}
 
-// Changes these settings and saves them, or leaves them as they were. A null removes one.
+// The same for these values. A null removes a setting.
 struct SettingValue {
     Setting setting;
     json value;
 };
-void set_and_save(const std::vector<SettingValue>& wanted);
+void save_config(const std::vector<SettingValue>& values, Unsaved unsaved = Unsaved::undone);
 
 // --- First thing in the program, in this order, once the database is there ---
 

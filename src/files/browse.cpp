@@ -21,13 +21,12 @@ namespace {
 
 std::string asked_folder(const std::string& subpath) {
     const std::string token = request().query.get("t");
-    std::string folder = storage::jail_root();
     try {
-        folder = storage::safe_subpath(token.empty() ? subpath : storage::detok(token));
+        const std::string folder =
+            storage::safe_subpath(token.empty() ? subpath : storage::detok(token));
         if (is_folder(folder)) return folder;
     } catch (const ValueError&) {
     }
-    storage::require_disk(folder);
     fail(404);
 }
 
@@ -49,19 +48,18 @@ Response browse(const std::string& subpath) {
     const std::string folder = asked_folder(subpath), relative = storage::rel_path(folder);
     const std::string parent = parent_path(relative), query = trim(request().query.get("q"));
 
-    const web::Turn turn;  // the page of a large folder takes hundreds of megabytes
+    // The page of a large folder takes hundreds of megabytes.
+    const Turn turn = web::turn_for_much_memory();
     SearchResult shown;
     size_t left_out = 0;
     if (query.empty())
         shown.entries = list_entries(folder, &left_out);
     else
         shown = search_files(folder, query);
-    // "Empty folder" would read as if everything in it were lost, and "no match" as if that file were.
-    if (shown.entries.empty()) {
-        storage::require_disk(folder);
+    // "No match" would read as if that file were lost.
+    if (shown.entries.empty())
         shown.truncated |= std::ranges::any_of(
             storage::missing_disks(), [&](const auto& disk) { return is_within(disk, folder); });
-    }
     const int64_t selectable = query.empty() ? count_selectable(shown.entries) : 0;
 
     return web::page("BROWSE",

@@ -46,6 +46,12 @@ bool is_private_place(const std::string& path) {
     }
 }
 
+void refuse_reserved(const std::string& target) {
+    if (storage::is_datastore_path(target)) throw ValueError(RESERVED);
+    if (is_private_place(target))
+        throw ValueError("That destination would hide the folder from the web UI.");
+}
+
 // Why the folder must stay as it is, in words for its user.
 std::string refusal(const std::string& block, const std::string& path) {
     if (block == "datastore")
@@ -93,7 +99,10 @@ void settle(const std::string& path) {
 // finish_moves(). One look at the disk for all of them.
 class MoveNotes {
   public:
-    explicit MoveNotes(const std::vector<MovedFolder>& moves) {
+    explicit MoveNotes(std::vector<MovedFolder> moves) {
+        // What is in the way of a move must not pass for what has moved.
+        std::erase_if(moves, [](auto& move) { return !exists(move.from) || exists(move.to); });
+        if (moves.empty()) return;
         change([&](Db& d) {
             d.run("BEGIN IMMEDIATE");
             for (const MovedFolder& move : moves)
@@ -103,6 +112,7 @@ class MoveNotes {
         });
     }
     ~MoveNotes() {
+        if (first_ > last_) return;
         change([&](Db& d) {
             d.run("DELETE FROM folder_moves WHERE id BETWEEN ? AND ?", first_, last_);
         });
@@ -127,61 +137,87 @@ bool has_moved(const std::string& source, const std::string& target) {
     return moved && (!old || old->st_dev != moved->st_dev);
 }
 
+struct Moved {
+    int jobs = 0;       // that followed
+    bool left = false;  // something in the old place
+};
+
+// A folder's one way to another place or name: nothing depends on where it is, nobody works in it, and
+// all that uses it follows. A ValueError says why it stays, in words for its user.
+Moved move_whole(const MoveNotes&, const std::string& path, const std::string& target) {
+    const storage::FreeFolder free(path, target);
+    if (!free.block.empty()) throw ValueError(refusal(free.block, path));
+    if (is_within(target, path)) throw ValueError("You can't move a folder into itself.");
+    refuse_reserved(target);
+    if (const auto account = storage::signed_in_below(Owners(), path, target); !account.empty())
+        throw ValueError(
+            format("FTP account '%s' is signed in and may be working in this folder. "
+                   "Move it when the account has signed out.",
+                   account));
+    if (!move_to(path, target))
+        throw ValueError(
+            format("A folder named '%s' already exists there.", disp(base_name(target))));
+    storage::end_stray_sessions();
+    storage::count_moved(path, target);
+    if (parent_path(path) != parent_path(target)) settle(target);
+    return {repoint_saved_paths({path, target}), exists(path)};
+}
+
 // --- Moving a selection ---
 
 struct Selection {
     const std::string destination;
+    const MoveNotes notes;
     int moved = 0, failed = 0;
-    bool left = false;  // something in the old place
-    int jobs = 0;       // that followed
+    std::string reason = {};  // of the first that couldn't be moved
+    bool left = false;        // something in the old place
+    int jobs = 0;             // that followed
     // Where they come from, and where they arrive. Who deletes such a folder meanwhile would take what
     // still waits there, or has just come.
     std::map<std::string, storage::ClosedFolder> left_folders = {};
-    const storage::ClosedFolder arriving{join_path(destination, ".")};
+    const storage::ClosedFolder arriving{join_path(destination, "."), storage::Closed::stays};
 
     void take(const std::string& token) {
+        std::string path;  // "" is one that is closed to the user
         try {
-            const std::string path = storage::safe_subpath(storage::detok(token));
-            left_folders.try_emplace(parent_path(path), join_path(parent_path(path), "."));
-            const auto status = lstat_of(path);
-            if (status && parent_path(path) == destination) return;
-            if (status && take(path, status->st_mode)) {
-                moved++;
-                left |= exists(path);
-            } else {
-                failed++;
-            }
-        } catch (const ValueError&) {  // a bad token, or a place that is closed to the user
-            failed++;
+            path = storage::safe_subpath(storage::detok(token));
+            take_path(path);
+        } catch (const ValueError& error) {
+            refuse(path, path.empty() ? "" : error.what());
         } catch (const OsError& error) {
             log_warning("move to %r failed: %s", destination, error);
-            failed++;
+            refuse(path, error.reason());
         }
     }
 
   private:
-    bool take(const std::string& path, mode_t mode) {
-        const std::string target = join_path(destination, base_name(path));
-        if (storage::is_datastore_path(target) || is_private_place(target)) return false;
-        if (S_ISDIR(mode)) return take_folder(path, target);
-        if (!S_ISREG(mode) || storage::is_leaving(path) || storage::is_leaving(destination))
-            return false;
-        const storage::ClosedFolder going(path);  // who asks again would get a second copy
+    void take_path(const std::string& path) {
+        const std::string folder = parent_path(path);
+        left_folders.try_emplace(folder, join_path(folder, "."), storage::Closed::stays);
+        const auto status = lstat_of(path);
+        if (!status) throw OsError(ENOENT, path);
+        if (folder == destination) return;
+        if (S_ISDIR(status->st_mode))
+            jobs += move_whole(notes, path, join_path(destination, base_name(path))).jobs;
+        else
+            take_file(path, status->st_mode);
+        moved++;
+        left |= exists(path);
+    }
+    void take_file(const std::string& path, mode_t mode) {
+        refuse_reserved(join_path(destination, base_name(path)));
+        if (!S_ISREG(mode)) throw ValueError("Only files and folders can be moved.");
+        if (storage::is_leaving(path) || storage::is_leaving(destination))
+            throw ValueError(storage::IS_GOING);
+        // Who asks again would get a second copy.
+        const storage::ClosedFolder going(path, storage::Closed::goes);
         const std::string name = move_into(path, Folder(destination));
         storage::count_moved(path, join_path(destination, name));
         settle(join_path(destination, name));
-        return true;
     }
-    bool take_folder(const std::string& path, const std::string& target) {
-        const storage::FreeFolder free(path, target);
-        if (!free.block.empty() || is_within(destination, path) ||
-            !storage::signed_in_around(Owners(), path, target).empty() || !move_to(path, target))
-            return false;
-        storage::end_stray_sessions();
-        storage::count_moved(path, target);
-        settle(target);
-        jobs += repoint_saved_paths({path, target});
-        return true;
+    void refuse(const std::string& path, const std::string& why) {
+        failed++;
+        if (reason.empty() && !why.empty()) reason = disp(base_name(path)) + ": " + why;
     }
 };
 
@@ -190,9 +226,8 @@ std::vector<MovedFolder> moves_of(const std::vector<std::string>& tokens,
     std::vector<MovedFolder> moves;
     for (const std::string& token : tokens) try {
             const std::string path = storage::safe_subpath(storage::detok(token));
-            const std::string target = join_path(destination, base_name(path));
-            if (exists(path) && !exists(target)) moves.push_back({path, target});
-        } catch (const ValueError&) {  // it doesn't move
+            moves.push_back({path, join_path(destination, base_name(path))});
+        } catch (const std::exception&) {  // it doesn't move
         }
     return moves;
 }
@@ -219,19 +254,17 @@ Response make_folder() {
     }
     const std::string name = sent("folder");
     if (!accounts::valid_folder(name)) return back(here, "Invalid folder name.");
-    std::string path;
     try {
-        path = storage::safe_subpath(base.empty() ? name : base + "/" + name);
-    } catch (const ValueError&) {
-        return back(here, "Invalid folder path.");
-    }
-    if (storage::is_datastore_path(path)) return back(here, RESERVED);
-    try {
+        const std::string parent = storage::safe_subpath(base), path = join_path(parent, name);
+        storage::refuse_private_area(path);
+        if (storage::is_datastore_path(path)) return back(here, RESERVED);
         const Owners owners;
         if (is_lost_home(owners, path))
-            Folder(parent_path(path)).make(name);
+            Folder(parent).make(name);
         else
             storage::make_folder(owners, path);
+    } catch (const ValueError&) {
+        return back(here, "Invalid folder path.");
     } catch (const OsError& error) {
         return back(here, "Could not create folder: " + error.reason());
     }
@@ -241,64 +274,43 @@ Response make_folder() {
 Response rename_folder() {
     const std::string here = storage::browse_href(sent_path("base")), path = sent_place("path");
     const std::string name = sent("newname"), target = join_path(parent_path(path), name);
-    const storage::FreeFolder free(path, target);
-    if (!free.block.empty()) return back(here, refusal(free.block, path));
-    if (!accounts::valid_folder(name)) return back(here, "Invalid folder name.");
-    if (storage::is_datastore_path(target)) return back(here, RESERVED);
-    if (is_private_place(target)) return back(here, "Invalid folder name.");
+    if (!accounts::valid_folder(name) || is_private_place(target))
+        return back(here, "Invalid folder name.");
     if (target == path) return redirect(here);
-    const MoveNotes notes({{path, target}});
+    if (exists(target)) return back(here, "A file or folder with that name already exists here.");
     try {
-        if (!move_to(path, target))
-            return back(here, "A file or folder with that name already exists here.");
+        const int jobs = move_whole(MoveNotes({{path, target}}), path, target).jobs;
+        log_info("folder rename user=%s %r -> %r jobs_repointed=%d", session().text("user"), path,
+                 target, jobs);
+        return back(here, format("Folder renamed to '%s'.%s", name, jobs_note(jobs)), "ok");
+    } catch (const ValueError& refusal) {
+        return back(here, refusal.what());
     } catch (const OsError& error) {
         return back(here, "Rename failed: " + error.reason());
     }
-    storage::count_moved(path, target);
-    const int jobs = repoint_saved_paths({path, target});
-    log_info("folder rename user=%s %r -> %r jobs_repointed=%d", session().text("user"), path,
-             target, jobs);
-    return back(here, format("Folder renamed to '%s'.%s", name, jobs_note(jobs)), "ok");
 }
 
 Response move_folder() {
     const std::string here = storage::browse_href(sent_path("current"));
     const std::string path = sent_place("path"), destination = sent_place("dest");
-    const std::string target = join_path(destination, base_name(path)),
-                      name = disp(base_name(path));
-    const storage::FreeFolder free(path, target);
-    const Owners owners;
-    if (!free.block.empty()) return back(here, refusal(free.block, path));
+    const std::string target = join_path(destination, base_name(path));
     if (!is_folder(destination)) return back(here, "Destination folder does not exist.");
     if (storage::is_away(destination)) return back(here, AWAY);
-    if (is_within(destination, path)) return back(here, "You can't move a folder into itself.");
-    if (parent_path(path) == destination) return redirect(here);
-    if (storage::is_datastore_path(target)) return back(here, RESERVED);
-    if (is_private_place(target))
-        return back(here, "That destination would hide the folder from the web UI.");
-    if (const std::string account = storage::signed_in_around(owners, path, target);
-        !account.empty())
-        return back(here, format("FTP account '%s' is signed in and may be working in this folder. "
-                                 "Move it when the account has signed out.",
-                                 account));
-    const std::string taken = format("A folder named '%s' already exists there.", name);
-    if (exists(target)) return back(here, taken);
-    const MoveNotes notes({{path, target}});
+    if (target == path) return redirect(here);
     try {
-        if (!move_to(path, target)) return back(here, taken);
+        const Moved moved = move_whole(MoveNotes({{path, target}}), path, target);
+        log_info("folder move user=%s %r -> %r jobs_repointed=%d", session().text("user"), path,
+                 target, moved.jobs);
+        return back(here,
+                    format("Folder '%s' moved.%s%s", disp(base_name(path)), rest_note(moved.left),
+                           jobs_note(moved.jobs)),
+                    "ok");
+    } catch (const ValueError& refusal) {
+        return back(here, refusal.what());
     } catch (const OsError& error) {
         log_warning("move to %r failed: %s", destination, error);
         return back(here, "Move failed: " + error.reason());
     }
-    storage::end_stray_sessions();
-    storage::count_moved(path, target);
-    settle(target);
-    const int jobs = repoint_saved_paths({path, target});
-    log_info("folder move user=%s %r -> %r jobs_repointed=%d", session().text("user"), path, target,
-             jobs);
-    return back(here,
-                format("Folder '%s' moved.%s%s", name, rest_note(exists(path)), jobs_note(jobs)),
-                "ok");
 }
 
 Response move_files() {
@@ -308,19 +320,21 @@ Response move_files() {
         destination = storage::safe_subpath(chosen);
     } catch (const ValueError&) {
         return back(here, "Invalid destination folder.");
+    } catch (const OsError&) {
+        return back(here, AWAY);
     }
-    if (storage::is_away(destination)) return back(here, AWAY);
     if (!is_folder(destination)) return back(here, "Destination folder does not exist.");
     if (storage::is_leaving(destination)) return back(here, storage::IS_GOING);
 
     auto sources = request().form().all("srcs");
     sources.resize(std::min<size_t>(sources.size(), DELETE_SELECTED_MAX));
-    const MoveNotes notes(moves_of(sources, destination));
-    Selection selection{destination};
+    Selection selection{destination, MoveNotes(moves_of(sources, destination))};
     for (const std::string& source : sources) selection.take(source);
     log_info("move user=%s dest=%r moved=%d failed=%d repointed=%d", session().text("user"), chosen,
              selection.moved, selection.failed, selection.jobs);
-    return back(here, outcome(selection), selection.moved || !selection.failed ? "ok" : "err");
+    flash(outcome(selection), selection.moved || !selection.failed ? "ok" : "err");
+    if (!selection.reason.empty()) flash(selection.reason, "err");
+    return redirect(here);
 }
 
 void finish_moves() {
@@ -329,8 +343,8 @@ void finish_moves() {
     // Now, and not when the thread gets there: people may be back sooner.
     const auto closed = std::make_shared<std::deque<storage::ClosedFolder>>();
     for (const Row& note : notes) {
-        closed->emplace_back(note["source"].text());
-        closed->emplace_back(note["target"].text(), true);
+        closed->emplace_back(note["source"].text(), storage::Closed::goes);
+        closed->emplace_back(note["target"].text(), storage::Closed::stays);
     }
     start_thread("folder-moves", [notes, closed] {
         for (const Row& note : notes) {

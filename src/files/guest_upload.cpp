@@ -2,7 +2,6 @@
 
 #include "core/show.h"
 #include "files/link_passwords.h"
-#include "files/store.h"
 #include "files/upload_links.h"
 #include "platform/log.h"
 #include "platform/router.h"
@@ -12,6 +11,7 @@
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
 #include "storage/quota.h"
+#include "storage/store.h"
 #include "web/answers.h"
 #include "web/login_log.h"
 #include "web/pages.h"
@@ -36,7 +36,7 @@ std::string target_of(const UploadLink& link) {
     try {
         const std::string folder =
             storage::safe_storage_path(link.target_dir, storage::owner_jail(link.emitter));
-        return storage::has_folder(folder) ? folder : "";
+        return is_folder(folder) ? folder : "";
     } catch (const ValueError&) {
         return "";
     }
@@ -96,8 +96,9 @@ Response receive(const UploadLink& link, const std::string& first_folder) {
     if (const std::string refusal = now->refusal(size); !refusal.empty())
         return answer(refusal, 400);
     const std::string folder = target_of(*now);
-    if (folder.empty() || !stays_in(folder, name)) return answer("invalid", 400);
-    const Stored stored = store(std::move(part->spool), {.folder = folder, .name = name});
+    if (folder.empty() || !storage::stays_in(folder, name)) return answer("invalid", 400);
+    const storage::Stored stored =
+        storage::store(std::move(part->spool), {.folder = folder, .name = name});
     const ReceivedFile file{link.id, stored.name, int64_t(size), web::client_ip()};
     if (const std::string refusal = admit_or_remove(link, folder, file); !refusal.empty())
         return answer(refusal, 400);

@@ -1,7 +1,6 @@
 #include "files/link_passwords.h"
 
 #include <algorithm>
-#include <semaphore>
 
 #include "accounts/passwords.h"
 #include "accounts/validate.h"
@@ -24,22 +23,18 @@ web::FailureTable& wrong_passwords() {
     return table;
 }
 
-// A check takes a processor for a while. Whoever doesn't get one soon is told to come back.
-std::counting_semaphore<8> checks(8);
-constexpr std::chrono::seconds PATIENCE(5);
-
 }  // namespace
 
 std::optional<Response> refuse_guest(const UploadLink& link) {
     if (link.pw_hash.empty()) return {};
     const std::string guest = web::client_network() + " " + link.id;
-    // His own turn first: however often one guest asks, he takes one permit.
-    const web::AttemptLock one_at_a_time(web::client_network());
-    if (!checks.try_acquire_for(PATIENCE))
-        return web::told(false, "busy", 429, {{"retry_after", 1}});
-    struct Permit {
-        ~Permit() { checks.release(); }
-    } permit;
+    // His own turn first: however often one guest asks, he takes one of the few for all.
+    static auto& attempts = *new Turns;
+    const Turn own(attempts, web::client_network());
+    // A check takes a processor for a while. Whoever doesn't get one soon is told to come back.
+    static auto& checks = *new Turns{.most = 8, .patience = 5};
+    const Turn turn(checks, "");
+    if (!turn) return web::told(false, "busy", 429, {{"retry_after", 1}});
     if (const int wait = wrong_passwords().locked_for(guest))
         return web::told(false, "locked", 429, {{"retry_after", wait}});
     if (!accounts::check_pw(link.pw_hash, trim(request().headers.get("X-Upload-Password")))) {

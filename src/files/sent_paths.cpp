@@ -1,7 +1,5 @@
 #include "files/sent_paths.h"
 
-#include "platform/files.h"
-#include "storage/datastores.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
 #include "web/forms.h"
@@ -17,14 +15,11 @@ std::string sent_path(std::string_view field) {
 }
 
 std::string sent_place(std::string_view field) {
-    std::string path = sent_path(field);
     try {
-        path = storage::safe_subpath(path);
+        return storage::safe_subpath(sent_path(field));
     } catch (const ValueError&) {
         fail(400);
     }
-    if (!exists(path)) storage::require_disk(path);
-    return path;
 }
 
 }  // namespace zarn::files

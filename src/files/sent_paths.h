@@ -8,8 +8,7 @@ namespace zarn::files {
 
 // Relative to the user's top folder. What can't be read is a bad request.
 std::string sent_path(std::string_view field);
-// The real path, if the user may touch it. While its disk is missing this is an OsError (ENOMEDIUM):
-// "not found" would read as if it were lost.
+// The real path, if the user may touch it.
 std::string sent_place(std::string_view field);
 
 }  // namespace zarn::files

@@ -11,7 +11,6 @@
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/router.h"
-#include "storage/datastores.h"
 #include "storage/folders.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
@@ -89,7 +88,7 @@ Response uplink_create() {
     } catch (const ValueError&) {
         return web::refused("bad folder");
     }
-    if (!storage::has_folder(folder)) return web::refused("not a folder", 404);
+    if (!is_folder(folder)) return web::refused("not a folder", 404);
     NewUploadLink link{.emitter = me(),
                        .target_dir = folder,
                        .hours = sent("hours"),

@@ -5,17 +5,15 @@
 #include "accounts/validate.h"
 #include "core/constants.h"
 #include "core/texts.h"
-#include "files/store.h"
 #include "platform/log.h"
 #include "platform/text.h"
-#include "storage/datastores.h"
 #include "storage/folders.h"
 #include "storage/ownership.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
 #include "storage/quota.h"
+#include "storage/store.h"
 #include "web/answers.h"
-#include "web/hooks.h"
 
 namespace zarn::files {
 namespace {
@@ -56,7 +54,7 @@ Response answer(const Outcome& outcome) {
 
 struct OverQuota {};
 
-Outcome outcome_of(const Stored& stored) {
+Outcome outcome_of(const storage::Stored& stored) {
     if (stored.account.empty())
         return {
             .ok = true,
@@ -87,7 +85,7 @@ Outcome place(FilePart part) {
     } catch (const ValueError&) {
         return {false, "Invalid target folder."};
     }
-    if (!storage::has_folder(base)) return {false, "Target folder does not exist."};
+    if (!is_folder(base)) return {false, "Target folder does not exist."};
 
     std::vector<std::string> parts = parts_of(target.relative_path);
     const std::string name = storage::secure_filename(parts.empty() ? part.filename : parts.back());
@@ -101,20 +99,18 @@ Outcome place(FilePart part) {
         return {false, "That name is reserved for storage datastores."};
     const std::string folder = storage::safe_subpath(join(folders, "/"), base);
     if (name.empty()) return {false, "Invalid file name."};
-    if (!stays_in(folder, name)) fail(400);
+    if (!storage::stays_in(folder, name)) fail(400);
     try {
         if (folder != base) storage::make_folder(storage::Owners(), folder);
     } catch (const OsError& error) {
         return {false, "Could not create folder: " + error.reason()};
     }
 
-    return outcome_of(store(std::move(part.spool), {.folder = folder, .name = name}));
+    return outcome_of(storage::store(std::move(part.spool), {.folder = folder, .name = name}));
 }
 
 Outcome receive() {
-    const std::string folder =
-        Target::in_query() ? storage::safe_subpath(Target().base) : storage::jail_root();
-    storage::require_disk(folder);
+    const std::string folder = storage::safe_subpath(Target::in_query() ? Target().base : "");
     if (!is_folder(folder)) return {false, "Target folder does not exist."};
     // It would be deleted with the others, or left behind.
     if (storage::is_leaving(folder)) return {false, storage::IS_GOING};
@@ -125,8 +121,6 @@ Outcome receive() {
     if (const uint64_t declared = request().content_length(); Target::in_query() && declared)
         if (!room.reserve(declared)) return {false, t("quota_exceeded"), 413};
     auto part = request().file("file", admit, folder);
-    // A large file takes hours, and the session may have ended meanwhile.
-    if (auto ended = web::enforce_session_epoch()) throw Answered{std::move(*ended)};
     if (!part || part->filename.empty()) return {false, "No file selected."};
     return place(std::move(*part));
 }

@@ -4,20 +4,19 @@
 
 #include "core/texts.h"
 #include "files/guest_upload.h"
-#include "files/store.h"
 #include "platform/crypto.h"
 #include "platform/fetch.h"
 #include "platform/fixed_texts.h"
+#include "platform/router.h"
 #include "platform/text.h"
-#include "storage/datastores.h"
+#include "platform/turns.h"
 #include "storage/folders.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
 #include "storage/quota.h"
+#include "storage/store.h"
 #include "web/answers.h"
 #include "web/forms.h"
-#include "web/hooks.h"
-#include "web/lockout.h"
 
 namespace zarn::files {
 namespace {
@@ -73,7 +72,7 @@ std::string fetch_into_folder(const std::string& url) {
     const char* const FORBIDDEN_TYPE = "That file type isn't allowed for security reasons.";
     if (is_dangerous(address->name)) throw ValueError(FORBIDDEN_TYPE);
     const std::string folder = target_folder();
-    if (!storage::has_folder(folder)) throw ValueError("Target folder does not exist.");
+    if (!is_folder(folder)) throw ValueError("Target folder does not exist.");
     if (storage::is_leaving(folder)) throw ValueError(storage::IS_GOING);
 
     storage::Reservation room = storage::room_for(session().text("user"));
@@ -82,11 +81,9 @@ std::string fetch_into_folder(const std::string& url) {
         if (!room.reserve(spool.size + piece.size())) throw ValueError(t("quota_exceeded"));
         spool.write(piece);
     });
-    // That took a while, and the session may have ended meanwhile.
-    if (auto ended = web::enforce_session_epoch()) throw Answered{std::move(*ended)};
     if (is_dangerous(name)) throw ValueError(FORBIDDEN_TYPE);
-    if (!stays_in(folder, name)) throw ValueError("Invalid file name.");
-    return store(std::move(spool), {.folder = folder, .name = name}).name;
+    if (!storage::stays_in(folder, name)) throw ValueError("Invalid file name.");
+    return storage::store(std::move(spool), {.folder = folder, .name = name}).name;
 }
 
 }  // namespace
@@ -101,9 +98,9 @@ std::optional<WebAddress> web_address(const std::string& url) {
 std::string fetch_file(const WebAddress& address,
                        const std::function<void(std::string_view)>& write) {
     // Each holds a connection, and all of them together would close the panel for everybody.
-    static auto& going_on = *new web::Place::Table{.most = FETCHES_AT_ONCE};
-    const web::Place place(going_on, session().text("user"));
-    if (!place)
+    static auto& going_on = *new Turns{.most = FETCHES_AT_ONCE, .patience = 0};
+    const Turn turn(going_on, session().text("user"));
+    if (!turn)
         throw ValueError("Too many links are being fetched at once. Wait until one is done.");
     int64_t size = 0;
     bool too_large = false, hung_up = false;
@@ -141,6 +138,7 @@ std::string fetch_file(const WebAddress& address,
         throw ValueError(
             format("Could not fetch: HTTP Error %d: %s", answer.status, answer.reason));
     if (too_large) throw ValueError("File is too large (max 300 MB).");
+    check_session_again();
     return name_for(address, answer.headers);
 }
 

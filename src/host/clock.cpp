@@ -8,6 +8,7 @@
 
 #include "core/settings.h"
 #include "core/texts.h"
+#include "core/this_host.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/fixed_texts.h"
@@ -55,11 +56,11 @@ bool valid_timezone(const std::string& name) {
 // The setting says what the host does, also when one of them can't be changed.
 void change_host(Setting setting, const json& value, const std::function<void()>& work) {
     const json former = CONFIG.get(setting);
-    set_and_save({{setting, value}});
+    save_config({{setting, value}});
     try {
         work();
     } catch (...) {
-        set_and_save({{setting, former}});
+        save_config({{setting, former}});
         throw;
     }
 }
@@ -152,6 +153,7 @@ void set_ntp_servers(const std::vector<std::string>& hosts) {
             throw ValueError(format("Could not write %s: %s", NTP_CONF, error));
         }
     });
+    save_config({{"ntp_host", json(this_host())}});
     // They count from here on, at the latest from the next start.
     std::string failure;
     try {
@@ -166,10 +168,9 @@ void set_ntp_servers(const std::vector<std::string>& hosts) {
 }
 
 void apply_ntp_servers_at_boot() {
-    if (!CONFIG.has("ntp_servers")) return;
-    // Whatever somebody has changed in the panel's own file stays.
-    if (exists(NTP_CONF) && read_file(NTP_CONF).starts_with(NTP_HEADER)) return;
-    log_warning("ntp: the host has time servers of its own — applying those of the settings");
+    // Where they were set, the file is the administrator's: whatever he has changed in it stays.
+    if (!CONFIG.has("ntp_servers") || CONFIG.text("ntp_host") == this_host()) return;
+    log_warning("ntp: the settings come from another host — applying their time servers");
     set_ntp_servers(current_ntp_servers());
 }
 

@@ -79,7 +79,8 @@ bool guard(const std::string& mount) {
     return guarded.ok();
 }
 
-// Both at once: what somebody is still storing there would land on the system's disk.
+// Unlocks the folder, which guard() has closed, and deletes it in the same breath: in between, an upload
+// that is still under way could store its files in it, on the system's disk.
 void drop_mount_point(const std::string& mount) {
     const Fd folder(::open(mount.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     int flags = 0;

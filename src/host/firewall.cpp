@@ -288,9 +288,9 @@ bool fw_confirm(const std::string& token) {
     auto& pending = state().pending;
     if (!pending || !same_secret(token, pending->token)) return false;
     fw_forget_saved();  // an older list must not come back, whatever fails from here on
-    set_and_save({{"fw_enabled", true},
-                  {"fw_allow", boost::json::value_from(pending->list)},
-                  {"fw_host", json(this_host())}});
+    save_config({{"fw_enabled", true},
+                 {"fw_allow", boost::json::value_from(pending->list)},
+                 {"fw_host", json(this_host())}});
     pending.reset();
     try {
         remove_file(UNDO_FILE);
@@ -313,7 +313,7 @@ void fw_disable() {
     const Rules before = rules_in_force();
     try {
         go_back(allow_everybody());
-        set_and_save({{"fw_enabled", false}, {"fw_allow", nullptr}});
+        save_config({{"fw_enabled", false}, {"fw_allow", nullptr}});
     } catch (...) {
         undo(before);
         throw;
@@ -385,7 +385,7 @@ void fw_restore_on_boot() {
             }
         });
     if (CONFIG.on("fw_enabled") && !CONFIG.has("fw_host"))  // of an older panel
-        set_and_save({{"fw_host", json(this_host())}});
+        save_config({{"fw_host", json(this_host())}});
 }
 
 void apply_net_hardening() {

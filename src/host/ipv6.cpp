@@ -101,7 +101,7 @@ void apply_ipv6_state_at_boot() {
 void set_ipv6_enabled(bool enable, const std::string& admin_ip) {
     if (!enable && addr_family(admin_ip) == 6) throw ValueError(t("ipv6_refuse_self"));
     if (!enable && net_status().ip.empty()) throw ValueError(t("ipv6_refuse_only_path"));
-    set_and_save({{"ipv6_enabled", enable}});
+    save_config({{"ipv6_enabled", enable}});
     apply_ipv6_state();
 }
 

@@ -121,11 +121,11 @@ void change(bool on, std::optional<int> port) {
     const std::vector<SettingValue> former{{"public_dl_enabled", CONFIG.get("public_dl_enabled")},
                                            {PORT, CONFIG.get(PORT)}};
     fw_forget_saved();
-    set_and_save({{"public_dl_enabled", on}, {PORT, port ? json(*port) : CONFIG.get(PORT)}});
+    save_config({{"public_dl_enabled", on}, {PORT, port ? json(*port) : CONFIG.get(PORT)}});
     try {
         apply();
     } catch (const std::runtime_error& error) {
-        set_and_save(former);
+        save_config(former);
         try {
             apply();  // it may have come half the way
         } catch (const std::runtime_error& again) {

@@ -15,7 +15,6 @@
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/text.h"
-#include "storage/datastores.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
 #include "web/forms.h"
@@ -63,7 +62,6 @@ std::string film_to_cast() {
     } catch (const ValueError&) {
         fail(404);
     }
-    if (!is_file(path)) storage::require_disk(path);
     if (!is_file(path) || !is_castable(path)) fail(404);
     return path;
 }

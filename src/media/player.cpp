@@ -6,7 +6,6 @@
 #include "media/tokens.h"
 #include "platform/files.h"
 #include "platform/router.h"
-#include "storage/datastores.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
 #include "web/pages.h"
@@ -22,7 +21,6 @@ std::string film_at(const std::string& subpath) {
     try {
         const std::string path = storage::safe_subpath(subpath);
         if (is_file(path) && is_video(path)) return path;
-        storage::require_disk(path);
     } catch (const ValueError&) {
     }
     fail(404);

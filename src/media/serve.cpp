@@ -85,7 +85,7 @@ Response media(const std::string& token) {
 
 Response subtitle(const std::string& token) {
     const std::string path = authorized_media_path(token, "sub");
-    const web::Turn turn;
+    const Turn turn = web::turn_for_much_memory();
     std::string text;
     try {
         const Fd file = open_real(path, O_RDONLY | O_NONBLOCK);

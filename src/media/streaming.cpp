@@ -54,12 +54,9 @@ size_t sent_place() {
     return size_t(*idx);
 }
 
-// Links move up when one above them goes: a page that is older than that must not change the wrong
-// one.
+// Links move up when one above them goes.
 void require_shown(const json_array& links, size_t place) {
-    const std::string shown = request().form().get("shown");
-    if (place >= links.size()) fail(404);
-    if (!shown.empty() && text_of(member(links[place], "url")) != shown) fail(404);
+    if (place >= links.size() || !web::still_shows(text_of(member(links[place], "url")))) fail(404);
 }
 
 bool is_taken(const json_array& links, const json& url, size_t own_place) {
@@ -71,14 +68,12 @@ bool is_taken(const json_array& links, const json& url, size_t own_place) {
 // Changes the list in one go, so that nobody's link gets lost. `change` returns the key of the
 // message that refuses it, or "".
 std::string change_links(const std::function<std::string(json_array&)>& change) {
-    const std::string refused = CONFIG.update([&](json_object& all) {
+    return save_config([&](json_object& all) {
         json_array links = links_in(all);
         const std::string reason = change(links);
         if (reason.empty()) all["stream_links"] = std::move(links);
         return reason;
     });
-    if (refused.empty()) save_config();
-    return refused;
 }
 
 Response back_to_list(const std::string& refused, const char* done) {

@@ -6,6 +6,7 @@
 
 #include "platform/errors.h"
 #include "platform/http.h"
+#include "platform/router.h"
 #include "platform/text.h"
 
 namespace zarn {
@@ -168,6 +169,7 @@ std::optional<FilePart> Request::file(std::string_view field, const Admit& admit
             file->spool.write(piece);
         };
     });
+    check_session_again();  // a large one takes hours
     return file;
 }
 

@@ -255,6 +255,11 @@ Response answer(Request& request) {
     return response;
 }
 
+void check_session_again() {
+    if (!has_request() || !table || !table->app.after_wait) return;
+    if (auto refusal = table->app.after_wait()) throw Answered{std::move(*refusal)};
+}
+
 std::string url_for(const std::string& endpoint, const Values& values) {
     const auto [begin, end] = table->by_endpoint.equal_range(endpoint);
     if (begin == end) throw ValueError("unknown endpoint " + endpoint);

@@ -67,6 +67,7 @@ Handler handler(Response (*function)(Arguments...)) {
 struct App {
     std::vector<Route> routes;
     std::vector<Gate> before;            // run on every request, missing pages included
+    Gate after_wait = nullptr;           // that of them which a wait can change
     void (*after)(Response&) = nullptr;  // runs on every answer
     // Whether a session was ended by another request meanwhile: its cookie isn't sent any more.
     bool (*was_ended)(const Session&) = nullptr;
@@ -82,6 +83,10 @@ void install(App app);
 // The way of one request: match, hooks, 404 or 405, gates, handler, errors, session cookie, after.
 // Throws nothing.
 Response answer(Request& request);
+
+// For whatever keeps people waiting, for a lock or for their last byte. Their session may have ended
+// meanwhile: then the request ends here, with the answer of App::after_wait. Does nothing without one.
+void check_session_again();
 
 // The path of an endpoint. Values that the rule has no variable for become the query, where "/"
 // stays readable. Works without a request; an unknown endpoint or a missing variable is a

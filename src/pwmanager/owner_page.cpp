@@ -12,7 +12,6 @@
 #include "pwmanager/access.h"
 #include "pwmanager/totp.h"
 #include "web/forms.h"
-#include "web/hooks.h"
 #include "web/pages.h"
 
 namespace zarn::pwmanager {
@@ -30,15 +29,14 @@ std::string owner() {
     return session().text("user");
 }
 
-std::string shown_as(const Account& account) {
+std::string made(const Account& account) {
     return format("%.3f", account.created);
 }
 
 // What a sent form is about: an old page means an access that is gone, and not the one made since.
 std::optional<Account> account_on_page() {
     auto account = pw_cred_for_owner(owner());
-    const std::string shown = request().form().get("shown");
-    if (account && !shown.empty() && shown != shown_as(*account)) account.reset();
+    if (account && !web::still_shows(made(*account))) account.reset();
     return account;
 }
 
@@ -115,8 +113,8 @@ Response create_account() {
     enum { created, taken, already_there };
     const auto outcome = db([&](Db& d) {
         d.run("BEGIN IMMEDIATE");  // of two clicks the second finds what the first has made
-        // Making the hash took a while: a deleted tenant must leave no account behind.
-        if (account_of(d, owner()) || web::enforce_session_epoch()) return already_there;
+        check_session_again();     // the hash took a while: a deleted tenant must leave no account
+        if (account_of(d, owner())) return already_there;
         // A vault from before there were access accounts is that of the user with this name.
         if (account_in(d, name) || (name != owner() && revision_in(d, name))) return taken;
         d.run("INSERT INTO pw_creds(pwm_user, owner, hash, epoch, created) VALUES(?, ?, ?, 0, ?)",
@@ -181,7 +179,7 @@ Response pw_manager() {
     return web::page("PWMGR_PAGE",
                      {{"me", owner()},
                       {"cred", account.has_value()},
-                      {"shown", account ? shown_as(*account) : ""},
+                      {"made", account ? made(*account) : ""},
                       {"pwm_user", account ? account->name : ""},
                       {"cred_created", created ? local_time(created, "%Y-%m-%d").value_or("") : ""},
                       {"totp_on", second_factor},

@@ -95,7 +95,7 @@ void begin_change(Db& d) {
 // The account, if that is its password, and its code where it has a second factor.
 Account prove_account(const std::string& name, const std::string& password, const json& code) {
     const web::Claim claim(DOOR, name);
-    const web::AttemptLock one_at_a_time(claim.network());
+    const Turn turn = claim.one_at_a_time();
     refuse_locked(claim);
     const auto account = pw_cred_get(name);
     // A name that doesn't exist costs as much time as one that does.
@@ -213,9 +213,9 @@ Response pw_vault() {
     const Account caller = require_account();
     // Each takes several times its size in memory; and one that arrives waits there until it is whole, and may
     // never be.
-    static auto& in_memory = *new web::Place::Table{.most = 8};
-    const web::Place place(in_memory, caller.name);
-    if (!place) refuse(429, "busy");
+    static auto& in_memory = *new Turns{.most = 8, .patience = 0};
+    const Turn turn(in_memory, caller.name);
+    if (!turn) refuse(429, "busy");
     return request().method == "PUT" ? store_vault(caller)
                                      : show_vault(caller, "revision, updated, blob");
 }
@@ -259,7 +259,7 @@ Response pw_verify2fa() {
     const json body = body_of_request(PW_ENROLL_MAX);
     if (!truthy(member(body, "totp"))) refuse(401, "2fa_required");
 
-    const web::AttemptLock one_at_a_time(claim.network());
+    const Turn turn = claim.one_at_a_time();
     refuse_locked(claim);
     if (!totp_verify(caller.totp, member(body, "totp"))) {
         claim.failed();

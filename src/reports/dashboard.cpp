@@ -45,7 +45,7 @@ Response index() {
     const bool admin = accounts::is_admin();
     // Whoever has just made room gets access back with this very view.
     const auto quota =
-        admin ? std::nullopt : storage::apply_quota_enforcement(me, storage::Age::at_hand);
+        admin ? std::nullopt : storage::apply_quota_enforcement(me, storage::A_MOMENT);
     const bool suspended = quota && quota->suspended;
     const storage::Owners owners;
     return web::page(

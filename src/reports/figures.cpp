@@ -36,7 +36,7 @@ std::pair<json_array, uint64_t> accounts_and_files() {
     std::vector<std::string> folders = {STORAGE_ROOT};
     for (const auto& account : owners.accounts())
         if (!account.real_home.empty()) folders.push_back(account.real_home);
-    const auto sizes = storage::usage_of(folders, storage::Age::lately);
+    const auto sizes = storage::usage_of(folders, storage::AN_HOUR);
 
     std::vector<json_object> rows;
     size_t next = 1;

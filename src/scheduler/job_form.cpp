@@ -18,7 +18,6 @@
 #include "scheduler/sandbox.h"
 #include "scheduler/schedule.h"
 #include "scheduler/switches.h"
-#include "storage/datastores.h"
 #include "storage/folders.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
@@ -70,20 +69,14 @@ json_object form_values(const Job& job) {
             {"enabled", job.enabled}};
 }
 
-// Why nothing is at a place: people look for another one where it has really gone.
-std::string why_missing(const std::string& path, const char* gone) {
-    return t(storage::is_away(path) ? "disk_away_head" : gone);
-}
-
 std::string trouble_with_output(const Job& job) {
-    constexpr const char* GONE = "sch_output_missing";
     try {
-        const std::string folder =
-            storage::safe_subpath(job.output, storage::owner_jail(job.owner));
-        return is_folder(folder) ? "" : why_missing(folder, GONE);
+        if (is_folder(storage::safe_subpath(job.output, storage::owner_jail(job.owner)))) return "";
+    } catch (const OsError&) {  // people look for another folder where theirs has really gone
+        return t("disk_away_head");
     } catch (const ValueError&) {
-        return t(GONE);
     }
+    return t("sch_output_missing");
 }
 
 // Those that the owner can choose. The job's own comes first where it isn't among them: it has
@@ -144,7 +137,11 @@ void read_inline_script(Job& job) {
 // Slashes without end lead to a place all the same, and would be stored with the job.
 std::string real_place(const std::string& path, const std::string& jail) {
     if (path.size() >= PATH_MAX) throw ValueError("path is too long");
-    return storage::safe_subpath(path, jail);
+    try {
+        return storage::safe_subpath(path, jail);
+    } catch (const OsError&) {
+        throw Refused{t("disk_away_head")};
+    }
 }
 
 void read_script_file(Job& job, const std::string& jail) {
@@ -158,21 +155,19 @@ void read_script_file(Job& job, const std::string& jail) {
     }
     const auto status = stat_of(real);
     if (path.empty() || !status || !S_ISREG(status->st_mode))
-        throw Refused{why_missing(real, "sch_script_missing")};
+        throw Refused{t("sch_script_missing")};
     if (status->st_size > JOB_SCRIPT_MAX) throw Refused{t("sch_script_big")};
     job.kind = "file";
     job.script = path;
 }
 
 void read_output(Job& job, const std::string& jail) {
-    constexpr const char* BAD = "sch_output_bad";
     try {
         const std::string output = storage::detok(sent("output"));
-        const std::string folder = real_place(output, jail);
-        if (!is_folder(folder)) throw Refused{why_missing(folder, BAD)};
+        if (!is_folder(real_place(output, jail))) throw ValueError("no folder");
         job.output = output;
     } catch (const ValueError&) {
-        throw Refused{t(BAD)};
+        throw Refused{t("sch_output_bad")};
     }
 }
 
@@ -251,7 +246,7 @@ Response scheduler_save() {
         return web::back(url_for("scheduler"), too_many);
 
     Job job = id.empty() ? Job{.owner = user, .created = now()} : job_or_404(id);
-    const std::string edition = edition_of(job), shown = sent("edition");
+    const std::string edition = edition_of(job);
     try {
         read_form(job);
     } catch (const Refused& problem) {
@@ -259,7 +254,7 @@ Response scheduler_save() {
             id.empty() ? url_for("scheduler_new") : url_for("scheduler_edit", {{"jid", id}}),
             problem.message);
     }
-    if (!id.empty() && !shown.empty() && shown != edition) {
+    if (!id.empty() && !web::still_shows(edition)) {
         flash(t("sch_changed"), "err");
         return form_page(job, edition);
     }

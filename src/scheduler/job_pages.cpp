@@ -131,12 +131,13 @@ Response scheduler_run_now() {
 
 Response scheduler_suspend() {
     if (!accounts::is_admin()) fail(403);
-    const bool suspended = CONFIG.update([](json_object& all) {
+    const auto change = [](json_object& all) {
         const bool on = sent_switch(truthy(member(all, "scheduler_suspended")));
         all["scheduler_suspended"] = on;
         return on;
-    });
-    save_config();
+    };
+    // The jobs may be what fills the disk.
+    const bool suspended = save_config(change, Unsaved::counts);
     log_warning("scheduler execution %s by %s", suspended ? "SUSPENDED" : "RESUMED",
                 session().text("user"));
     flash(t(suspended ? "sch_susp_on" : "sch_susp_off"));

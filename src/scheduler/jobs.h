@@ -22,7 +22,7 @@ struct Job {  // its members are the columns; times are seconds since the epoch
     int sched_dow = 0, sched_dom = 1;  // Monday is 0
     std::string sched_date, cron;
     std::string output;                 // folder in the owner's storage
-    int timeout_s = 0, max_mem_mb = 0;  // in force when it was saved; runs use those of today
+    int timeout_s = 0, max_mem_mb = 0;  // for older programs: runs have the limits of today
     bool allow_net = false, replace_same = false, notify_fail = false;
     double created = 0;
     std::optional<double> last_run, next_run;

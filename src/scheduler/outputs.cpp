@@ -10,7 +10,6 @@
 #include "core/show.h"
 #include "platform/files.h"
 #include "platform/folder.h"
-#include "platform/publish.h"
 #include "platform/text.h"
 #include "platform/tree.h"
 #include "storage/datastores.h"
@@ -18,22 +17,21 @@
 #include "storage/ownership.h"
 #include "storage/paths.h"
 #include "storage/quota.h"
-#include "storage/usage.h"
+#include "storage/store.h"
 
 namespace zarn::scheduler {
 namespace {
 
-// Makes what is missing of a real path, for whom it belongs to. The storage of a deleted tenant
-// isn't made anew.
-void make_output_folder(const std::string& jail, const std::string& folder) {
-    std::string top = folder;
-    while (top != STORAGE_ROOT && parent_path(top) != STORAGE_ROOT) top = parent_path(top);
-    if (!is_folder(top) && storage::is_datastore_name(base_name(top)))
-        throw ValueError(format("output folder %r uses a reserved datastore name", base_name(top)));
-    storage::require_disk(folder);
+// The real path. What is missing of it is made, for whom it belongs to; the storage of a deleted
+// tenant isn't.
+std::string make_output_folder(const std::string& jail, const std::string& relative) {
+    const std::string top = storage::top_of(join_path(jail, relative));
+    if (storage::is_datastore_name(top) && !is_folder(join_path(STORAGE_ROOT, top)))
+        throw ValueError(format("output folder %r uses a reserved datastore name", top));
+    const std::string folder = storage::safe_subpath(relative, jail);
     if (!is_folder(jail)) throw ValueError("the owner has no storage folder");
-    if (is_folder(folder)) return;
-    storage::make_folder(storage::Owners(), folder);
+    if (!is_folder(folder)) storage::make_folder(storage::Owners(), folder);
+    return folder;
 }
 
 void each_file(const std::string& folder, const std::function<void(const WalkEntry&)>& work) {
@@ -63,16 +61,11 @@ Spool open_produced(const WalkEntry& file) {
 }  // namespace
 
 std::string output_folder(const Job& job) {
-    const std::string jail = storage::owner_jail(job.owner);
-    const std::string folder = storage::safe_subpath(job.output, jail);
-    make_output_folder(jail, folder);
-    return folder;
+    return make_output_folder(storage::owner_jail(job.owner), job.output);
 }
 
 Delivered publish_outputs(const Job& job, const std::string& produced) {
     constexpr size_t MOST_NAMES = 20;
-    const std::string jail = storage::owner_jail(job.owner);
-    const std::string target = storage::safe_subpath(job.output, jail);
     std::optional<uint64_t> total;
     each_file(produced, [&](const WalkEntry& file) {
         total = total.value_or(0) + uint64_t(file.status->st_size);
@@ -82,25 +75,17 @@ Delivered publish_outputs(const Job& job, const std::string& produced) {
     // Held until all is in place: two jobs that end together can't fill the same room.
     storage::Reservation room = storage::room_for(job.owner);
     if (!room.reserve(*total)) refuse_for_quota(job.owner, *total);
-    const storage::Owners owners;
-    const auto place = job.replace_same ? publish_over : publish;
+    const std::string jail = storage::owner_jail(job.owner);
     Delivered delivered;
     each_file(produced, [&](const WalkEntry& file) {
         const std::string name(file.name), inside = parent_path(std::string(file.path));
         // Folders of that name may be there already, and lead elsewhere.
-        const std::string below = join_path(target.substr(jail.size()), inside);
-        const std::string folder = storage::safe_subpath(below, jail);
-        make_output_folder(jail, folder);
+        const std::string folder = make_output_folder(jail, join_path(job.output, inside));
         storage::refuse_private_area(join_path(folder, name));
-        Spool spool = open_produced(file);
-        const uint64_t size = spool.size;
-        const Published published =
-            place(std::move(spool), Folder(folder), name,
-                  storage::ownership_of(owners, join_path(folder, name), storage::Kind::file));
-        storage::count_stored(folder, size);
+        const storage::Stored stored = storage::store(
+            open_produced(file), {.folder = folder, .name = name, .replaces = job.replace_same});
         if (delivered.first.size() < MOST_NAMES)
-            delivered.first.push_back(inside.empty() ? published.name
-                                                     : inside + "/" + published.name);
+            delivered.first.push_back(join_path(inside, stored.name));
         delivered.files++;
     });
     return delivered;

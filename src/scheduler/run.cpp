@@ -73,7 +73,6 @@ void wait_for_clean_up() {
 
 std::string read_script_file(const Job& job) {
     const std::string path = storage::safe_subpath(job.script, storage::owner_jail(job.owner));
-    storage::require_disk(path);
     if (!is_file(path)) throw ValueError("script file not found");
     const Fd file = open_real(path, O_RDONLY | O_NONBLOCK);
     struct stat status {};

@@ -35,7 +35,7 @@ std::string output_href(const Job& job) {
         const std::string root = storage::jail_root();
         if (!is_within(folder, root)) return "";
         return storage::browse_href(folder == root ? "" : folder.substr(root.size() + 1));
-    } catch (const ValueError&) {
+    } catch (const std::exception&) {
         return "";
     }
 }

@@ -82,7 +82,9 @@ Slot take_slot(const Job& job) {
     if (table.without_runs.contains(job.owner)) return Slot::owner_goes;
     const int slot = first_free(table.jobs);
     if (slot == SCHED_MAX_CONCURRENT) return Slot::none_free;
-    for (auto& [id, run] : table.jobs)  // should it go on one day, then without its script
+    // A stuck run can have had this slot. When its disk answers again, announce_unit() tells it to end
+    // instead of starting its script beside this one.
+    for (auto& [id, run] : table.jobs)
         if (run.slot == slot) run.stopped = "its disk didn't answer";
     table.jobs[job.id] = {.slot = slot, .owner = job.owner, .output = output};
     return Slot::taken;

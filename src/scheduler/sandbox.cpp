@@ -1,7 +1,5 @@
 #include "scheduler/sandbox.h"
 
-#include <pwd.h>
-
 #include <algorithm>
 
 #include "core/constants.h"
@@ -14,6 +12,7 @@
 #include "platform/text.h"
 #include "scheduler/running.h"
 #include "storage/groups.h"
+#include "storage/host_users.h"
 #include "storage/owners.h"
 
 namespace zarn::scheduler {
@@ -36,14 +35,6 @@ std::string job_libs_dir() {
 
 std::string job_user(int slot) {
     return slot ? JOB_USER + std::to_string(slot + 1) : JOB_USER;
-}
-
-std::optional<RunAccount> account_named(const std::string& name) {
-    std::vector<char> buffer(65536);
-    passwd entry{}, *found = nullptr;
-    getpwnam_r(name.c_str(), &entry, buffer.data(), buffer.size(), &found);
-    if (!found) return {};
-    return RunAccount{name, storage::acct_group(name), entry.pw_uid, entry.pw_gid};
 }
 
 // The list of name servers for jobs. A resolver on this host is out of their reach, as any service
@@ -158,11 +149,11 @@ bool sandbox_available() {
 void ensure_job_users() {
     for (int slot = 0; slot < SCHED_MAX_CONCURRENT; slot++) {
         const std::string name = job_user(slot);
-        if (account_named(name)) continue;
+        if (storage::host_user(name)) continue;
         const auto made =
             run({"useradd", "--system", "-M", "-d", "/nonexistent", "-s", NOLOGIN, name},
                 {.timeout = std::chrono::seconds(30)});
-        if (!made.ok() && !account_named(name))  // or somebody else made it at the same time
+        if (!made.ok() && !storage::host_user(name))  // or somebody else made it at the same time
             log_warning("scheduler: could not create %s: %s", name, trim(made.err));
     }
 }
@@ -202,8 +193,9 @@ RunAccount job_run_account(const Job& job, const std::string& output_folder, int
     std::string name;
     if (tenant.empty() || tenant == job.owner) name = owners.owning_account(output_folder);
     if (name.empty()) name = job_user(slot);
-    if (const auto account = account_named(name)) return *account;
-    throw ValueError(format("the account %s does not exist", name));
+    const auto user = storage::host_user(name);
+    if (!user) throw ValueError(format("the account %s does not exist", name));
+    return {name, storage::acct_group(name), user->id, user->group};
 }
 
 std::string script_name(const Job& job) {

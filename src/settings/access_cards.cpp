@@ -22,7 +22,7 @@ json_object sign_out_values() {
 void save_sign_out() {
     const bool on = ticked("session_timeout_enable");
     const auto minutes = int64_t(sent_number("session_timeout_min"));
-    set_and_save({{"session_timeout_enabled", on}, {"session_timeout_min", minutes}});
+    save_config({{"session_timeout_enabled", on}, {"session_timeout_min", minutes}});
     log_warning("session idle timeout %s (%d min) by %s", on ? "ENABLED" : "DISABLED", minutes,
                 session().text("user"));
     flash(t("sesto_saved"));
@@ -35,9 +35,9 @@ json_object ftp_encryption_values() {
 void save_ftp_encryption() {
     const bool plain = ticked("allow_plain_ftp");
     const json former = CONFIG.get("allow_plain_ftp");
-    set_and_save({{"allow_plain_ftp", plain}});
+    save_config({{"allow_plain_ftp", plain}});
     const auto change = accounts::set_ftp_tls_required(!plain);
-    if (!change.written) set_and_save({{"allow_plain_ftp", former}});
+    if (!change.written) save_config({{"allow_plain_ftp", former}});
     flash(change.message, change.in_force ? "ok" : "err");
 }
 
@@ -47,11 +47,10 @@ json_object quota_grace_values() {
 
 void save_quota_grace() {
     const auto days = int64_t(sent_number("quota_grace_days"));
-    set_and_save({{"quota_grace_days", days}});
     const json listed = CONFIG.get("quota_vault_notice");
     std::vector<std::string> affected;  // over their quota only since vaults count
-    CONFIG.update([&](json_object& all) {
-        affected.clear();
+    save_config([&](json_object& all) {
+        all["quota_grace_days"] = days;
         if (days == 0 || !listed.is_array()) return;
         for (const json& name : listed.get_array()) {
             json_object* record = accounts::record_in(all, text_of(name));
@@ -60,9 +59,8 @@ void save_quota_grace() {
             affected.push_back(text_of(name));
         }
     });
-    save_config();
     for (const std::string& name : affected)
-        storage::apply_quota_enforcement(name, storage::Age::at_hand);
+        storage::apply_quota_enforcement(name, storage::A_MOMENT);
     flash(t("qgrace_saved") +
           (affected.empty() ? ""
                             : fill(t("qgrace_applied"), {{"n", std::to_string(affected.size())}})));
@@ -74,7 +72,7 @@ json_object logging_values() {
 
 void save_logging() {
     const bool on = ticked("logging_enable");
-    set_and_save({{"logging_enabled", on}});
+    save_config({{"logging_enabled", on}});
     apply_logging_state();
     flash(t(on ? "log_saved_on" : "log_saved_off"));
 }

@@ -65,9 +65,9 @@ void request_certificate() {
     if (!host::valid_hostname(domain))
         throw ValueError("Enter a valid domain, e.g. storage.company.example.");
     if (!accounts::valid_email(email)) throw ValueError("Enter a valid email for renewal notices.");
-    set_and_save({{"le_domain", json(domain)},
-                  {"le_email", json(email)},
-                  {"public_url", json(format("https://%s:%d", domain, WEB_HTTPS_PORT))}});
+    save_config({{"le_domain", json(domain)},
+                 {"le_email", json(email)},
+                 {"public_url", json(format("https://%s:%d", domain, WEB_HTTPS_PORT))}});
     flash(host::request_le_cert(domain, email));
 }
 
@@ -87,7 +87,7 @@ json_object firewall_values() {
     return {{"allow", list},
             {"has_v6", has_v6},
             {"my_ip", web::client_ip()},
-            {"seen", version_of_firewall()}};
+            {"version", version_of_firewall()}};
 }
 
 json_object firewall_state() {
@@ -96,9 +96,7 @@ json_object firewall_state() {
 
 void save_firewall() {
     if (host::le_renewal_active()) throw ValueError(t("fw_busy_le"));
-    // A page from yesterday would switch off what somebody has switched on since.
-    const std::string now = version_of_firewall();
-    if (request().form().get("seen", now) != now) throw ValueError(t("fw_changed"));
+    if (!web::still_shows(version_of_firewall())) throw ValueError(t("fw_changed"));
     switch_ipv6();
     ticked("fw_enable") ? apply_list() : disable_firewall();
 }

@@ -104,15 +104,13 @@ std::string version_of_network(const host::NetStatus& now) {
 json_object network_values() {
     const auto now = host::net_status();
     json_object values = network_shown(now);
-    values["seen"] = version_of_network(now);
+    values["version"] = version_of_network(now);
     return values;
 }
 
 void save_network() {
     const auto now = host::net_status();
-    // A page from yesterday would bring yesterday's address back.
-    const std::string version = version_of_network(now);
-    if (request().form().get("seen", version) != version) throw ValueError(t("fw_changed"));
+    if (!web::still_shows(version_of_network(now))) throw ValueError(t("fw_changed"));
     host::NetConfig wanted{.iface = now.iface, .mode = "dhcp"};
     if (sent("mode") == "static") {
         wanted.mode = "static";

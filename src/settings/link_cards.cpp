@@ -23,7 +23,7 @@ void save_download_links() {
     const double hours = parse_real(sent("hours")).value_or(0);
     if (hours != HOURS->within(hours))
         throw ValueError(format("%s: %g–%g.", t("dl_settings_hours"), HOURS->least, HOURS->most));
-    set_and_save({{HOURS, shown_number(hours)}});
+    save_config({{HOURS, shown_number(hours)}});
     flash(t("dl_settings_saved"));
 }
 
@@ -50,7 +50,7 @@ void save_public_port() {
 void save_upload_links() {
     const double hours = sent_number("upload_link_hours");
     const bool on = ticked("upload_links_enable");
-    set_and_save({{"upload_links_enabled", on}, {"upload_link_hours", shown_number(hours)}});
+    save_config({{"upload_links_enabled", on}, {"upload_link_hours", shown_number(hours)}});
     flash(format("Upload links %s (default %s h).", on ? "ENABLED" : "disabled",
                  dump_json(files::upload_link_hours_default())));
 
@@ -74,7 +74,7 @@ void save_public_address() {
         const auto parts = parse_url(address);
         if (!parts || parts->scheme != "https") throw ValueError(t("pub_bad"));
     }
-    set_and_save({{"public_url", address.empty() ? json() : json(address)}});
+    save_config({{"public_url", address.empty() ? json() : json(address)}});
     flash(t("pub_saved"));
 }
 

@@ -26,12 +26,12 @@ void save_mail_server() {
     std::string pass = form.get("pass");
     if (pass.empty())
         pass = text_of(member(CONFIG.get("smtp"), "pass"));  // the page doesn't know it
-    set_and_save({{"smtp", json_object{{"host", sent("host")},
-                                       {"port", sent("port")},
-                                       {"security", form.get("security", "starttls")},
-                                       {"user", sent("user")},
-                                       {"from", sent("from")},
-                                       {"pass", pass}}}});
+    save_config({{"smtp", json_object{{"host", sent("host")},
+                                      {"port", sent("port")},
+                                      {"security", form.get("security", "starttls")},
+                                      {"user", sent("user")},
+                                      {"from", sent("from")},
+                                      {"pass", pass}}}});
     flash("Mail settings saved.");
 }
 

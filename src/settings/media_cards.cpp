@@ -12,7 +12,7 @@ json_object cast_values() {
 }
 
 void save_cast() {
-    set_and_save({{"cast_app_id", json(sent("cast_app_id"))}});
+    save_config({{"cast_app_id", json(sent("cast_app_id"))}});
     flash("Cast settings saved.");
 }
 
@@ -22,7 +22,7 @@ json_object streaming_values() {
 
 void save_streaming() {
     const bool on = ticked("streaming_enable");
-    set_and_save({{"streaming_enabled", on}});
+    save_config({{"streaming_enabled", on}});
     flash(t(on ? "stream_feat_on" : "stream_feat_off"));
 }
 

@@ -59,14 +59,14 @@ void save_scheduler() {
         // Before the switch: what was due while it was off must not start now.
         scheduler::skip_missed_runs();
     }
-    set_and_save({{"scheduler_enabled", on}});
+    save_config({{"scheduler_enabled", on}});
     log_warning("scheduler %s by %s", on ? "ENABLED" : "DISABLED", session().text("user"));
     flash(t(on ? "sch_feat_on" : "sch_feat_off"));
 }
 
 void save_jobs_net() {
     const bool blocked = ticked("jobs_net_block");
-    set_and_save({{"jobs_net_blocked", blocked}});
+    save_config({{"jobs_net_blocked", blocked}});
     log_warning("scheduler: internet for all scripts %s by %s",
                 blocked ? "BLOCKED" : "left to each user", session().text("user"));
     flash(t(blocked ? "sch_net_blocked_msg" : "sch_net_allowed_msg"));
@@ -80,7 +80,7 @@ void save_job_limits() {
             return flash(out_of_bounds(), "err");
         limits.push_back({limit.setting, *value});
     }
-    set_and_save(limits);
+    save_config(limits);
     const scheduler::Limits now = scheduler::job_limits();
     scheduler::trim_job_runs(now.runs_keep);
     log_warning("scheduler limits set by %s: %ds/%dMB/%d%%, keep %d runs", session().text("user"),

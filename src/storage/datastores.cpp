@@ -198,10 +198,4 @@ void require_disk(const std::string& path) {
     }
 }
 
-bool has_folder(const std::string& path) {
-    if (is_folder(path)) return true;
-    require_disk(path);
-    return false;
-}
-
 }  // namespace zarn::storage

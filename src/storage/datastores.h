@@ -43,9 +43,9 @@ bool is_on_missing_disk(const std::string& real_path);
 // Whether what lies there is away. What is stored meanwhile would land on the system's disk, and
 // the next mount would hide it.
 bool is_away(const std::string& real_path);
-// Refuses that with an OsError. Whoever makes or fills a folder in the storage asks first.
+// Refuses that with an OsError. What somebody names has passed this (storage/paths.h): only whoever
+// comes by another way, or much later, asks himself.
 void require_disk(const std::string& real_path);
-bool has_folder(const std::string& real_path);  // refuses to say no while its disk is missing
 
 // Keeps everybody else from waiting for a disk of the storage that doesn't answer: it counts as
 // missing (platform/silent_disks.h). Comes before anybody goes there.

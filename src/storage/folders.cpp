@@ -91,12 +91,12 @@ std::string folder_move_block(const Owners& owners, const std::string& path) {
 }
 
 FreeFolder::FreeFolder(const std::string& path, const std::string& target) {
-    const AccountChanges changes;  // none is half made now
+    const auto settled = no_account_changes();
     block = folder_move_block(Owners(), path);
     if (block.empty() && !target.empty() && is_going(target)) block = "going";
     if (!block.empty()) return;
-    closed_.emplace(path);
-    if (!target.empty()) arriving_.emplace(target, true);
+    closed_.emplace(path, Closed::goes);
+    if (!target.empty()) arriving_.emplace(target, Closed::stays);
 }
 
 json_array dest_folders(const std::string& chosen) {

@@ -15,6 +15,7 @@
 #include "platform/files.h"
 #include "platform/folder.h"
 #include "platform/log.h"
+#include "platform/router.h"
 #include "platform/text.h"
 #include "platform/threads.h"
 #include "storage/datastores.h"
@@ -30,14 +31,9 @@ namespace {
 
 using At = AccountError::At;
 
-std::mutex& accounts_lock() {
-    static std::mutex& lock = *new std::mutex;
-    return lock;
-}
-
 struct ClosedFolders {
     std::mutex lock;
-    std::multiset<std::pair<std::string, bool>> paths;  // and whether each stays
+    std::multiset<std::pair<std::string, Closed>> paths;
 };
 ClosedFolders& closed_folders() {
     static ClosedFolders& folders = *new ClosedFolders;
@@ -75,7 +71,7 @@ void refuse_unless_settled(const FtpAccount& account) {
     if (is_on_read_only_disk(account.real_home))
         throw AccountError(At::user, "its disk can only be read");
     std::lock_guard lock(closed_folders().lock);
-    if (closed_folders().paths.contains({account.real_home, true}))
+    if (closed_folders().paths.contains({account.real_home, Closed::stays}))
         throw AccountError(At::user, "its files are getting another owner right now");
 }
 
@@ -247,7 +243,7 @@ void finish_leaving() {
         std::optional<AccountChanges> changes(std::in_place);
         if (is_away(home)) continue;  // the next time
         const Owners owners;
-        const ClosedFolder closed(home, true);
+        const ClosedFolder closed(home, Closed::stays);
         changes.reset();
         // Where the account still lives there, it stays its own.
         take_from({user}, owners, home);
@@ -261,7 +257,14 @@ bool is_host_user(const std::string& name) {
     return host_user(name).has_value();
 }
 
-AccountChanges::AccountChanges() : lock_(accounts_lock()) {}
+std::unique_lock<std::mutex> no_account_changes() {
+    static std::mutex& lock = *new std::mutex;
+    return std::unique_lock(lock);
+}
+
+AccountChanges::AccountChanges() : lock_(no_account_changes()) {
+    check_session_again();
+}
 
 AccountChanges::~AccountChanges() {
     keep_accounts();
@@ -275,7 +278,7 @@ void AccountChanges::move_in(const std::string& home) {
         std::unique_lock<std::mutex>& lock;
     };
     Folder(home).give(".", {0, 0, 0751});
-    const ClosedFolder closed(home, true);
+    const ClosedFolder closed(home, Closed::stays);
     const Unlocked others_turn(lock_);
     hand_over(Owners(), home);
 }
@@ -315,7 +318,7 @@ void AccountChanges::move(const FtpAccount& account, const std::string& path) {
         throw AccountError(At::user, reason_of(error));
     }
     follow_suspension(account.name, account.real_home, path);
-    const ClosedFolder closed(account.real_home, true);
+    const ClosedFolder closed(account.real_home, Closed::stays);
     lock_.unlock();
     take_from({account.uid}, Owners(), account.real_home);
 }
@@ -380,8 +383,7 @@ LeavingHome::~LeavingHome() {
 }
 
 void open_homes_to_ftp() {
-    const std::string folder = "/systemd/system/vsftpd.service.d/zarnstorage";
-    const std::string unit = "/etc" + folder + "-homes.conf";
+    const std::string unit = "/etc/systemd/system/vsftpd.service.d/zarnstorage-homes.conf";
     std::set<std::string> places;
     if (STORAGE_ROOT != real_path("/storage")) places.insert(STORAGE_ROOT);
     const Owners owners;
@@ -395,21 +397,18 @@ void open_homes_to_ftp() {
     if (text == (exists(unit) ? read_file(unit) : "")) return;
     make_folders(parent_path(unit));
     replace_file(unit, text);
-    // Before there are these limits, a restart would end running backups.
-    if (!exists("/etc" + folder + ".conf") && !exists("/lib" + folder + ".conf")) return;
-    account_tool({"systemctl", "daemon-reload"});
-    account_tool({"systemctl", "try-restart", "vsftpd"});
+    accounts::reload_ftp();
 }
 
-ClosedFolder::ClosedFolder(std::string path, bool stays) : path_(std::move(path)), stays_(stays) {
+ClosedFolder::ClosedFolder(std::string path, Closed why) : path_(std::move(path)), why_(why) {
     std::lock_guard lock(closed_folders().lock);
-    closed_folders().paths.emplace(path_, stays_);
+    closed_folders().paths.emplace(path_, why_);
 }
 
 ClosedFolder::~ClosedFolder() {
     std::lock_guard lock(closed_folders().lock);
     auto& paths = closed_folders().paths;
-    paths.erase(paths.find({path_, stays_}));
+    paths.erase(paths.find({path_, why_}));
 }
 
 bool is_going(const std::string& folder) {
@@ -422,8 +421,8 @@ bool is_going(const std::string& folder) {
 bool is_leaving(const std::string& path) {
     std::lock_guard lock(closed_folders().lock);
     return std::ranges::any_of(closed_folders().paths, [&](const auto& closed) {
-        const auto& [folder, stays] = closed;
-        return !stays && is_within(path, folder);
+        const auto& [folder, why] = closed;
+        return why == Closed::goes && is_within(path, folder);
     });
 }
 

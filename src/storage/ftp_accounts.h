@@ -23,8 +23,12 @@ struct AccountError : std::runtime_error {
     std::string left = {};  // why the half-made account is still there; "" when it isn't
 };
 
-// Accounts are changed one after the other, by whoever holds one of these. What was read before
-// waiting for it, such as whose account a name is, may be wrong by now: read it again.
+// While somebody holds this, no account is half made.
+std::unique_lock<std::mutex> no_account_changes();
+
+// Accounts are changed one after the other, by whoever holds one of these. Who was signed out while he
+// waited for it gets no further. What was read before, such as whose account a name is, may be wrong by
+// now: read it again.
 class AccountChanges {
   public:
     AccountChanges();
@@ -72,21 +76,24 @@ void open_homes_to_ftp();
 // that another account was just leaving.
 void finish_homes();
 
-// While one exists, no account gets its home in that folder, and no folder in it is moved or deleted: it is
-// being deleted or moved itself. "folder/." closes the folder itself, but nothing that lies in it.
+enum class Closed {
+    goes,   // it is being deleted or moved away, with all that comes there now
+    stays,  // it was just moved there, or is getting another owner: people go on storing in it
+};
+// While one exists, no account gets its home in that folder, and no folder in it is moved or deleted.
+// "folder/." closes the folder itself, but nothing that lies in it.
 class ClosedFolder {
   public:
-    // One that `stays` has just come, or is getting another owner. Files come and go all the same.
-    explicit ClosedFolder(std::string path, bool stays = false);
+    explicit ClosedFolder(std::string path, Closed why);
     ~ClosedFolder();
     ClosedFolder(const ClosedFolder&) = delete;
 
   private:
     const std::string path_;
-    const bool stays_;
+    const Closed why_;
 };
 bool is_going(const std::string& folder);  // one is around it, or in there
-// Whether it goes with a folder that doesn't stay: what came there now would go, too, or be left behind.
+// Whether it lies in one that goes: what came there now would go, too, or be left behind.
 bool is_leaving(const std::string& path);
 
 }  // namespace zarn::storage

@@ -34,20 +34,26 @@ bool is_same(const Fd& a, const Fd& b) {
            first.st_dev == second.st_dev && first.st_ino == second.st_ino;
 }
 
-// Goes up from its working folder, as it could itself, and looks whether it meets its root. Mounts
-// and moves on the way are those that it would meet.
-bool is_stray(const Process& process) {
-    const auto open = [&](const char* which) {
-        return Fd(::open(format("/proc/%d/%s", process.id, which).c_str(), O_PATH | O_CLOEXEC));
-    };
-    const Fd root = open("root");
-    Fd at = open("cwd");
-    while (root && at && !is_same(at, root)) {
+Fd place_of(const Process& process, const char* which) {
+    return Fd(::open(format("/proc/%d/%s", process.id, which).c_str(), O_PATH | O_CLOEXEC));
+}
+
+// Whether a process stands in a folder or below it. Goes up from its working folder, as it could itself:
+// mounts and moves on the way are those that it would meet. Nothing where nobody can tell: it has just
+// ended, or gets no further up either.
+std::optional<bool> stands_in(const Process& process, const Fd& folder) {
+    Fd at = place_of(process, "cwd");
+    while (folder && at && !is_same(at, folder)) {
         Fd above(::openat(at.get(), "..", O_PATH | O_CLOEXEC));
-        if (above && is_same(above, at)) return true;
+        if (above && is_same(above, at)) return false;
         at = std::move(above);
     }
-    return false;  // also where nobody can tell: it has just ended, or gets no further up either
+    if (!folder || !at) return {};
+    return true;
+}
+
+bool is_stray(const Process& process) {
+    return stands_in(process, place_of(process, "root")) == false;
 }
 
 std::vector<int> end_sessions(const std::set<uid_t>& users,
@@ -92,16 +98,17 @@ std::vector<Process> processes_of(const std::set<uid_t>& users) {
     return found;
 }
 
-std::string signed_in_around(const Owners& owners, const std::string& folder,
-                             const std::string& target) {
+std::string signed_in_below(const Owners& owners, const std::string& folder,
+                            const std::string& target) {
     std::set<uid_t> left;
     for (const FtpAccount& account : owners.accounts())
         if (account.has_unix_user && is_within(folder, account.real_home) &&
             !is_within(target, account.real_home))
             left.insert(account.uid);
     if (left.empty()) return "";
+    const Fd moving(::open(folder.c_str(), O_PATH | O_CLOEXEC));
     for (const Process& process : processes_of(left)) {
-        if (process.is_job()) continue;
+        if (process.is_job() || !stands_in(process, moving).value_or(false)) continue;
         for (const FtpAccount& account : owners.accounts())
             if (account.has_unix_user && account.uid == process.user) return account.name;
     }

@@ -22,10 +22,10 @@ struct Process {
 };
 std::vector<Process> processes_of(const std::set<uid_t>& users);
 
-// The account with somebody signed in whose home a folder would leave by moving to `target`; "" when
-// it may move.
-std::string signed_in_around(const Owners& owners, const std::string& folder,
-                             const std::string& target);
+// The account with somebody signed in who stands in this folder, or below it, and would be outside his
+// home once it has moved to `target`; "" when it may move.
+std::string signed_in_below(const Owners& owners, const std::string& folder,
+                            const std::string& target);
 
 void end_sessions_of(const std::vector<std::string>& accounts);
 

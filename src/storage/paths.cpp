@@ -4,12 +4,13 @@
 #include "core/constants.h"
 #include "platform/files.h"
 #include "platform/http.h"
+#include "storage/datastores.h"
 #include "storage/vault_names.h"
 
 namespace zarn::storage {
 namespace {
 
-// Nobody's is a path that no file can have.
+// Without a user it is a path with a NUL in it: no file has one, and every function refuses it.
 std::string home_of(const std::string& user) {
     return join_path(STORAGE_ROOT, user.empty() ? std::string(1, '\0') : user);
 }
@@ -31,6 +32,7 @@ std::string confine(const std::string& path, const std::string& root) {
     if (!is_within(resolved, root)) throw ValueError("path escapes storage root");
     refuse_tenants_links(links, root);
     refuse_private_area(resolved);
+    require_disk(resolved);
     return resolved;
 }
 

@@ -1,5 +1,6 @@
 // The gate between a path that somebody sent and the file system. Only what these functions return
-// may be opened. They refuse with a ValueError whose text isn't for the user.
+// may be opened. They refuse with a ValueError whose text isn't for the user, and with an OsError
+// (ENOMEDIUM) while the disk is missing: "not found" would read as if all on it were lost.
 #pragma once
 
 #include <string>

@@ -134,7 +134,7 @@ void enforce_for_a_page(const std::string& tenant) {
 bool is_still_over(const std::string& tenant) {
     const uint64_t quota = user_quota_bytes(tenant);
     if (!quota) return false;
-    const Usage stored = usage_of_user(tenant, Age::at_hand);
+    const Usage stored = usage_of_user(tenant, A_MOMENT);
     const auto nobody_knows = [&] {
         return !stored.known || is_away(join_path(STORAGE_ROOT, tenant));
     };
@@ -149,14 +149,13 @@ void shorten_vault_notice() {
     for (const json& name : listed.get_array())
         if (!is_still_over(text_of(name))) settled.insert(text_of(name));
     if (settled.empty()) return;
-    CONFIG.update([&](json_object& all) {  // others may have joined the list meanwhile
+    save_config([&](json_object& all) {  // others may have joined the list meanwhile
         json_array rest;
         if (const auto list = member(all, "quota_vault_notice").if_array())
             for (const json& name : *list)
                 if (!settled.contains(text_of(name))) rest.push_back(name);
         all["quota_vault_notice"] = rest;
     });
-    save_config();
 }
 
 void run_sweeper() {
@@ -185,23 +184,23 @@ uint64_t user_quota_bytes(const std::string& user) {
 }
 
 uint64_t user_storage_bytes(const std::string& user) {
-    return usage_of_user(user, Age::now).bytes;
+    return usage_of_user(user).bytes;
 }
 
-std::optional<int64_t> quota_remaining(const std::string& user, Age age) {
+std::optional<int64_t> quota_remaining(const std::string& user) {
     const uint64_t quota = user_quota_bytes(user);
     if (quota == 0) return {};
-    return int64_t(quota) - int64_t(usage_of_user(user, age).bytes);
+    return int64_t(quota) - int64_t(usage_of_user(user).bytes);
 }
 
 Reservation room_for(const std::string& user) {
-    return Reservation("user " + user, [user](Age age) -> std::optional<int64_t> {
+    return Reservation("user " + user, [user](Patience patience) -> std::optional<int64_t> {
         const uint64_t quota = user_quota_bytes(user);
         if (quota == 0) return {};
-        Usage used = usage_of_user(user, age);
-        if (age == Age::at_hand && !used.known) return -1;  // nobody knows: ask again
+        Usage used = usage_of_user(user, patience);
+        if (patience == A_MOMENT && !used.known) return -1;  // nobody knows: ask again
         // Nobody is refused for a file that was counted twice.
-        if (used.unsure && age == Age::now) used = usage_of_user(user, age);
+        if (used.unsure && !patience) used = usage_of_user(user);
         return int64_t(quota) - int64_t(used.bytes + used.unsure);
     });
 }
@@ -215,10 +214,10 @@ json_object QuotaStatus::as_json() const {
             {"suspended", suspended}, {"used_h", used_h}, {"cap_h", cap_h}};
 }
 
-QuotaStatus tenant_quota_status(const std::string& tenant, Age age) {
+QuotaStatus tenant_quota_status(const std::string& tenant, Patience patience) {
     QuotaStatus status;
     status.cap = user_quota_bytes(tenant);
-    const Usage stored = usage_of_user(tenant, age);
+    const Usage stored = usage_of_user(tenant, patience);
     status.used = stored.bytes;
     status.over = status.cap > 0 && status.used > status.cap;
     status.suspended = truthy(accounts::user_value(tenant, "ftp_suspended"));
@@ -237,8 +236,7 @@ json_object storage_usage(const std::string& wanted_root, const std::string& use
     const uint64_t quota = user.empty() ? 0 : user_quota_bytes(user);
     std::optional<uint64_t> stored;
     if (quota || root != STORAGE_ROOT) {
-        const Usage usage =
-            quota ? usage_of_user(user, Age::at_hand) : usage_of(root, Age::at_hand);
+        const Usage usage = quota ? usage_of_user(user, A_MOMENT) : usage_of(root, A_MOMENT);
         if (usage.known) stored = usage.bytes;
     } else {
         stored = storage_used_bytes();
@@ -288,16 +286,16 @@ bool set_ftp_locked(const std::vector<std::string>& accounts, bool locked) {
     return all;
 }
 
-std::optional<QuotaStatus> apply_quota_enforcement(const std::string& tenant, Age age) {
+std::optional<QuotaStatus> apply_quota_enforcement(const std::string& tenant, Patience patience) {
     if (!accounts::is_tenant(tenant)) return {};
     QuotaStatus status;
     try {
-        status = tenant_quota_status(tenant, age);
-        if ((status.over || status.suspended) && age == Age::now) {
+        status = tenant_quota_status(tenant, patience);
+        if ((status.over || status.suspended) && !patience) {
             with_quota_lock([&] { enforce(tenant, status); });
         } else if (status.over || status.suspended) {
             enforce_for_a_page(tenant);
-            status = tenant_quota_status(tenant, age);
+            status = tenant_quota_status(tenant, patience);
         }
     } catch (...) {
         // With a full or failing disk people must still get to their pages.

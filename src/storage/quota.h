@@ -19,7 +19,7 @@ namespace zarn::storage {
 uint64_t user_quota_bytes(const std::string& user);    // 0: no quota
 uint64_t user_storage_bytes(const std::string& user);  // home and vault, counted now
 // Negative when over; nothing without a quota.
-std::optional<int64_t> quota_remaining(const std::string& user, Age age = Age::now);
+std::optional<int64_t> quota_remaining(const std::string& user);
 
 // For what is on its way to a user, who may be anybody: administrators have all the room there is.
 Reservation room_for(const std::string& user);
@@ -33,15 +33,16 @@ struct QuotaStatus {
     std::string used_h, cap_h;  // as shown; cap_h empty without a quota
     json_object as_json() const;
 };
-QuotaStatus tenant_quota_status(const std::string& tenant, Age age = Age::now);
+QuotaStatus tenant_quota_status(const std::string& tenant, Patience patience = {});
 int quota_grace_days();
 // The storage gauge: total used capped free pct. For a root, or against the quota of a user.
 json_object storage_usage(const std::string& root = "", const std::string& user = "");
 
-// Locks or unlocks a tenant's accounts, never without having counted what he has now. Where an
-// answer of that age says that there is nothing to do, it is enough. Nothing for a name that is no
-// tenant.
-std::optional<QuotaStatus> apply_quota_enforcement(const std::string& tenant, Age age = Age::now);
+// Locks or unlocks a tenant's accounts, never without having counted what he has now. Where what is
+// known within that time says that there is nothing to do, it is enough. Nothing for a name that is
+// no tenant.
+std::optional<QuotaStatus> apply_quota_enforcement(const std::string& tenant,
+                                                   Patience patience = {});
 bool any_ftp_locked(const std::vector<std::string>& accounts);
 // True when all went well.
 bool set_ftp_locked(const std::vector<std::string>& accounts, bool locked);

@@ -18,7 +18,7 @@ constexpr double THROTTLE = 3600;
 
 // Marks a mail as sent now, unless one of its kind went out within the hour.
 bool take_turn(const std::string& key) {
-    return CONFIG.update([&](json_object& settings) {
+    return save_config([&](json_object& settings) {
         json& times = settings["quota_mail_at"];
         if (!times.is_object()) times = json_object();
         // A clock that was set back leaves times in the future: those hold nothing up.
@@ -29,11 +29,10 @@ bool take_turn(const std::string& key) {
 }
 
 void forget_turn(const std::string& key) {
-    CONFIG.update([&](json_object& settings) {
+    save_config([&](json_object& settings) {
         if (json* times = settings.if_contains("quota_mail_at"); times && times->is_object())
             remove_member(times->get_object(), key);
     });
-    save_config();
 }
 
 struct Message {
@@ -80,7 +79,7 @@ std::string quota_line(const QuotaStatus& status, const std::string& lang) {
     return fill(t_in("ftp_susp_usage", lang), {{"used", status.used_h}, {"cap", status.cap_h}});
 }
 
-void delete_all_of(const std::string& tenant) {
+void forget_quota_mails(const std::string& tenant) {
     for (const char* kind : {"|susp", "|rest"}) forget_turn(tenant + kind);
 }
 
@@ -92,7 +91,6 @@ void notify_quota(const std::string& tenant, bool suspended) {
         log_info("quota mail to %s (%s) suppressed: sent less than an hour ago", tenant, kind);
         return;
     }
-    save_config();
     start_thread("quota-mail", [=] {
         try {
             send(tenant, email, suspended, key);

@@ -9,7 +9,7 @@
 namespace zarn::storage {
 
 void notify_quota(const std::string& tenant, bool suspended);
-void delete_all_of(const std::string& tenant);  // when he was mailed
+void forget_quota_mails(const std::string& tenant);  // his successor gets his own at once
 
 // "You are using 12.0 GB of your 10.0 GB limit ..."; "" without a quota.
 std::string quota_line(const QuotaStatus& status, const std::string& lang);

@@ -45,7 +45,7 @@ std::vector<std::string> stored(unsigned char type) {
 std::unordered_map<std::string, std::string> page_sizes(const Owners& owners,
                                                         const std::string& root) {
     const std::vector<std::string> folders = folders_on_pages(owners, root);
-    const std::vector<Usage> usage = usage_of(folders, Age::at_hand);
+    const std::vector<Usage> usage = usage_of(folders, A_MOMENT);
     std::unordered_map<std::string, std::string> result;
     for (size_t i = 0; i < folders.size(); i++)
         result[folders[i]] = usage[i].known ? human(double(usage[i].bytes)) : "—";
@@ -174,7 +174,7 @@ json_array list_folders(const Owners& owners, const std::string& wanted_root) {
 
 std::optional<uint64_t> storage_used_bytes() {
     uint64_t bytes = 0;
-    for (const Usage& usage : usage_of(stored(DT_DIR), Age::at_hand)) {
+    for (const Usage& usage : usage_of(stored(DT_DIR), A_MOMENT)) {
         if (!usage.known) return {};
         bytes += usage.bytes;
     }

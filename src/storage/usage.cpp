@@ -112,7 +112,7 @@ struct Count {
 
     // Pages do with what was known. What is decided against somebody waits for a drive that only has to
     // wake up, or is busy.
-    bool is_stuck(Age age) const { return slow_looks >= (age == Age::now ? 6 : 1); }
+    bool is_stuck(Patience patience) const { return slow_looks >= (patience ? 1 : 6); }
 
     void run() {
         std::vector<TreeSize> found;
@@ -147,7 +147,8 @@ struct Count {
 
 // Goes through one folder that nobody else is in. The lock is open meanwhile. False when that didn't come
 // to its end.
-bool count(Table& table, std::unique_lock<std::mutex>& lock, const std::string& folder, Age age) {
+bool count(Table& table, std::unique_lock<std::mutex>& lock, const std::string& folder,
+           Patience patience) {
     const auto count = std::make_shared<Count>();
     count->round = table.round;
     const auto add = [&](const std::string& path, Known& known) {
@@ -163,23 +164,24 @@ bool count(Table& table, std::unique_lock<std::mutex>& lock, const std::string& 
         known->counting++;  // which also keeps it in the table
         known->since = count->started;
     }
-    table.counted.wait(
-        lock, [&] { return count->ended || count->is_stuck(age) || table.round != count->round; });
+    table.counted.wait(lock, [&] {
+        return count->ended || count->is_stuck(patience) || table.round != count->round;
+    });
     if (count->ended && count->error) std::rethrow_exception(count->error);
     return count->ended && table.round == count->round;
 }
 
 // Whether somebody is in there who hardly gets ahead.
-bool is_stuck(const Table& table, const std::string& folder, Age age) {
+bool is_stuck(const Table& table, const std::string& folder, Patience patience) {
     return std::ranges::any_of(table.going_on, [&](const auto& count) {
-        return count->is_stuck(age) && count->round == table.round &&
+        return count->is_stuck(patience) && count->round == table.round &&
                std::ranges::find(count->folders, folder) != count->folders.end();
     });
 }
 
 // Returns when nothing that is known of these folders is older, as far as their disks tell. An OsError
 // where that has to be known. Outer folders come first in them.
-void count_all(std::vector<std::string> folders, double oldest, Age age) {
+void count_all(std::vector<std::string> folders, double oldest, Patience patience) {
     Table& table = storage::table();
     std::unique_lock lock(table.lock);
     while (!folders.empty()) {
@@ -190,13 +192,13 @@ void count_all(std::vector<std::string> folders, double oldest, Age age) {
             // What was found on a silent disk earlier is still the best answer.
             if (known.is_good(oldest) || is_on_silent_disk(folder)) continue;
             if (known.counting) {
-                if (!is_stuck(table, folder, age))
+                if (!is_stuck(table, folder, patience))
                     others.push_back(folder);
-                else if (age == Age::now)
+                else if (!patience)
                     throw OsError(ENOMEDIUM, folder);
                 continue;
             }
-            if (!count(table, lock, folder, age)) others.push_back(folder);
+            if (!count(table, lock, folder, patience)) others.push_back(folder);
             counted = true;
         }
         folders = std::move(others);
@@ -206,8 +208,7 @@ void count_all(std::vector<std::string> folders, double oldest, Age age) {
 
 }  // namespace
 
-std::vector<Usage> usage_of(const std::vector<std::string>& folders, Age age) {
-    constexpr int AT_HAND = 2;  // seconds
+std::vector<Usage> usage_of(const std::vector<std::string>& folders, Patience patience) {
     const double asked = steady_now();
     const std::vector<std::string> real = real_paths(folders);
     Table& table = storage::table();
@@ -225,11 +226,11 @@ std::vector<Usage> usage_of(const std::vector<std::string>& folders, Age age) {
             cost += known->took;
             files += known->found.files;
         }
-        if (age != Age::now) oldest -= lifetime(cost, files);
+        if (patience) oldest -= lifetime(cost, files);
         for (auto& [path, known] : wanted) {
-            const bool takes_long = known->counting && known->since < asked - AT_HAND;
-            if (!known->is_good(oldest) && !(age == Age::at_hand && takes_long))
-                old.emplace_back(path);
+            const bool takes_long =
+                patience && known->counting && known->since < asked - double(patience->count());
+            if (!known->is_good(oldest) && !takes_long) old.emplace_back(path);
         }
     }
     const auto count = [=] {
@@ -238,32 +239,32 @@ std::vector<Usage> usage_of(const std::vector<std::string>& folders, Age age) {
         for (size_t i = 0; old.size() > MANY && i < HELPERS; i++)
             helpers.emplace_back([&] {
                 try {
-                    count_all(old, oldest, age);
+                    count_all(old, oldest, patience);
                 } catch (...) {
                     // What stops one stops this thread too, and is told there.
                 }
             });
-        count_all(old, oldest, age);
+        count_all(old, oldest, patience);
     };
-    if (age != Age::at_hand)
+    if (!patience)
         count();
     else if (!old.empty())
-        start_and_wait("usage", count, std::chrono::seconds(AT_HAND));
+        start_and_wait("usage", count, *patience);
     std::vector<Usage> result;
     std::lock_guard lock(table.lock);
     for (const std::string& path : real) result.push_back(table.folders[path].usage());
     return result;
 }
 
-Usage usage_of(const std::string& folder, Age age) {
-    return usage_of(std::vector{folder}, age)[0];
+Usage usage_of(const std::string& folder, Patience patience) {
+    return usage_of(std::vector{folder}, patience)[0];
 }
 
 uint64_t dir_size(const std::string& folder) {
-    return usage_of(folder, Age::now).bytes;
+    return usage_of(folder).bytes;
 }
 
-std::vector<Usage> usage_of_users(const std::vector<std::string>& users, Age age) {
+std::vector<Usage> usage_of_users(const std::vector<std::string>& users, Patience patience) {
     std::vector<std::string> folders;
     std::vector<size_t> whose;
     const auto add = [&](size_t user, const std::string& folder) {
@@ -275,7 +276,7 @@ std::vector<Usage> usage_of_users(const std::vector<std::string>& users, Age age
         add(i, join_path(STORAGE_ROOT, users[i]));
         if (!is_former_vault(users[i])) add(i, vault_dir_for(users[i]));
     }
-    const std::vector<Usage> parts = usage_of(folders, age);
+    const std::vector<Usage> parts = usage_of(folders, patience);
     std::vector<Usage> result(users.size());
     for (size_t i = 0; i < parts.size(); i++) {
         Usage& sum = result[whose[i]];
@@ -287,8 +288,8 @@ std::vector<Usage> usage_of_users(const std::vector<std::string>& users, Age age
     return result;
 }
 
-Usage usage_of_user(const std::string& user, Age age) {
-    return usage_of_users({user}, age)[0];
+Usage usage_of_user(const std::string& user, Patience patience) {
+    return usage_of_users({user}, patience)[0];
 }
 
 void expect_questions(const std::vector<std::string>& folders) {
@@ -392,14 +393,15 @@ Reservation::~Reservation() {
 bool Reservation::reserve(uint64_t bytes) {
     if (held_ && bytes <= *held_) return true;
     // The last look is for those who were stored during a long count.
-    for (const Age age : {Age::at_hand, Age::lately, Age::now, Age::lately}) {
+    for (const Patience patience :
+         {Patience(A_MOMENT), Patience(AN_HOUR), Patience(), Patience(AN_HOUR)}) {
         // Whoever is stored from here on may be missing in the answer: he still counts as on his
         // way.
         const uint64_t released = [&] {
             std::lock_guard lock(place_->lock);
             return place_->released;
         }();
-        const std::optional<int64_t> remaining = remaining_(age);
+        const std::optional<int64_t> remaining = remaining_(patience);
         std::lock_guard lock(place_->lock);
         const uint64_t held = held_.value_or(0), others = place_->reserved - held - released;
         if (remaining && (*remaining < 0 || others > uint64_t(*remaining) ||

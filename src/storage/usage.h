@@ -5,6 +5,7 @@
 // have asked for below it.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -24,27 +25,25 @@ struct Usage {
     bool known = true;  // false where a disk that fails hasn't let anybody count yet
 };
 
-// How old an answer may be.
-enum class Age {
-    // It tells what was there after the question. For whatever is decided against somebody. An OsError
-    // (ENOMEDIUM) where a failing disk hardly answers.
-    now,
-    // A small folder as it is now; a large one as it was some minutes ago, or twenty times as long
-    // ago as counting takes, with what the panel has stored there since. For pages, and for
-    // whatever is decided in somebody's favour.
-    lately,
-    // The same, but who asks waits for seconds at most: then it is what was known before, if anything,
-    // while the counting goes on. For the pages that people arrive at, and before an upload begins.
-    at_hand,
-};
+// How long somebody waits for an answer.
+//
+// Without a limit it tells what was there after the question. For whatever is decided against
+// somebody. An OsError (ENOMEDIUM) where a failing disk hardly answers.
+//
+// With one, for pages and whatever is decided in somebody's favour, a large folder is shown as it was
+// some minutes ago, or twenty times as long ago as counting takes, with what the panel has stored there
+// since. When the time is over it is what was known before, if anything, and the counting goes on.
+using Patience = std::optional<std::chrono::seconds>;
+constexpr std::chrono::seconds A_MOMENT{2};  // for pages that people arrive at
+constexpr std::chrono::hours AN_HOUR{1};
 
 // What lies below each folder; nothing for what is no folder. Links aren't followed.
-std::vector<Usage> usage_of(const std::vector<std::string>& folders, Age age);
-Usage usage_of(const std::string& folder, Age age);
+std::vector<Usage> usage_of(const std::vector<std::string>& folders, Patience patience = {});
+Usage usage_of(const std::string& folder, Patience patience = {});
 uint64_t dir_size(const std::string& folder);  // bytes, counted now
 // Home and vault, without the copies that a change of its passphrase makes. ValueError for "".
-std::vector<Usage> usage_of_users(const std::vector<std::string>& users, Age age);
-Usage usage_of_user(const std::string& user, Age age);
+std::vector<Usage> usage_of_users(const std::vector<std::string>& users, Patience patience = {});
+Usage usage_of_user(const std::string& user, Patience patience = {});
 
 // Pages will ask for these: whoever goes through a folder above them measures them too.
 void expect_questions(const std::vector<std::string>& folders);
@@ -76,7 +75,7 @@ class Reservation {
   public:
     // How much may still come to a place besides what lies there already: negative when that is too
     // much, nothing where there is no limit.
-    using Remaining = std::function<std::optional<int64_t>(Age age)>;
+    using Remaining = std::function<std::optional<int64_t>(Patience patience)>;
     // All reservations for one `place` count together.
     Reservation(const std::string& place, Remaining remaining);
     ~Reservation();

@@ -61,8 +61,8 @@ void set_vault_aside(const std::string& username) {
     for (int number = 1;; number++) {
         const std::string name = format("%s.%d", username, number);  // no user can be called that
         if (lstat_of(vault_dir_for(name))) continue;
-        CONFIG.update([&](json_object& all) { retire_vault(all, name); });
-        save_config();  // first: nobody may see what lies there
+        // First: nobody may see what lies there.
+        save_config([&](json_object& all) { retire_vault(all, name); });
         if (!move_to(former, vault_dir_for(name))) continue;
         return count_moved(former, vault_dir_for(name));
     }

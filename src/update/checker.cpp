@@ -21,18 +21,17 @@ constexpr unsigned LOOK_EVERY = 21600;
 constexpr size_t NOTES_KEPT = 2000;
 
 void record_failure(double time) {
-    CONFIG.update([&](json_object& all) {
+    save_config([&](json_object& all) {
         // Where none has ever gone well, the first one tells for how long they fail.
         if (truthy(member(all, "update_ok_at")) || !truthy(member(all, "update_checked_at")))
             all["update_checked_at"] = time;
         all["update_fail_count"] = int_of(member(all, "update_fail_count")) + 1;
     });
-    save_config();
 }
 
 void record(const Manifest& found, double time) {
     const Package package = found.package.value_or(Package{});
-    CONFIG.update([&](json_object& all) {
+    save_config([&](json_object& all) {
         all["update_checked_at"] = time;
         all["update_latest"] = json(found.version);
         all["update_notes"] = json(cut(found.notes, NOTES_KEPT));
@@ -42,7 +41,6 @@ void record(const Manifest& found, double time) {
         all["update_fail_count"] = 0;
         all["update_ok_at"] = time;
     });
-    save_config();
 }
 
 bool is_recent(double time) {

@@ -37,8 +37,7 @@ std::vector<OverQuota> over_by_their_vault() {
         tenants.push_back(tenant);
         homes.push_back(join_path(STORAGE_ROOT, tenant));
     }
-    const auto in_all = storage::usage_of_users(tenants, storage::Age::now),
-               at_home = storage::usage_of(homes, storage::Age::now);
+    const auto in_all = storage::usage_of_users(tenants), at_home = storage::usage_of(homes);
     std::vector<OverQuota> found;
     for (size_t i = 0; i < tenants.size(); i++) {
         const uint64_t cap = storage::user_quota_bytes(tenants[i]), home = at_home[i].bytes;
@@ -50,7 +49,7 @@ std::vector<OverQuota> over_by_their_vault() {
 
 void grant_grace(const std::vector<OverQuota>& tenants, int days) {
     const double until = now() + days * 86400.0;
-    CONFIG.update([&](json_object& all) {
+    save_config([&](json_object& all) {
         json_array names;
         for (const OverQuota& one : tenants) {
             names.push_back(json(one.tenant));
@@ -59,7 +58,6 @@ void grant_grace(const std::vector<OverQuota>& tenants, int days) {
         }
         all["quota_vault_notice"] = names;
     });
-    save_config();
 }
 
 // One entry of an account's home. False when it isn't root's, or a link.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <functional>
 
+#include "accounts/ftp_service.h"
 #include "core/constants.h"
 #include "host/privileged.h"
 #include "platform/files.h"
@@ -13,8 +14,6 @@
 
 namespace zarn::update {
 namespace {
-
-using std::chrono::seconds;
 
 struct Companion {
     std::string folder, name, description;
@@ -54,17 +53,6 @@ void refresh_companions() {
     if (!failures.empty()) throw std::runtime_error(join(failures, "; "));
 }
 
-// Also true when nobody can tell: a restart would end running backups.
-bool ftp_sessions_active() {
-    try {
-        const RunResult sessions = run({"ss", "-Htn", "state", "established", "sport", "=", ":21"},
-                                       {.timeout = seconds(10)});
-        return !sessions.ok() || !trim(sessions.out).empty();
-    } catch (const std::exception&) {
-        return true;
-    }
-}
-
 using Lines = std::vector<std::string>;
 
 // Whether `change`, which says so itself, has changed anything.
@@ -88,11 +76,9 @@ void tighten_ftp_mask() {
         return found;
     });
     if (!changed) return;
-    if (ftp_sessions_active())
-        return log_warning(
-            "repair: vsftpd umask updated on disk; deferring the restart because transfers are in "
-            "progress");
-    run({"systemctl", "restart", "vsftpd"});
+    if (const std::string why = accounts::restart_ftp(); !why.empty())
+        return log_warning("repair: vsftpd umask updated on disk; deferring the restart because %s",
+                           why);
     log_warning("repair: vsftpd local_umask 022 -> 027");
 }
 
@@ -135,7 +121,7 @@ std::string repair_ftp_sessions() {
         }
         return true;
     });
-    run({"systemctl", "try-restart", "vsftpd"});  // backups go on meanwhile
+    accounts::reload_ftp();
     return "";
 }
 

@@ -75,9 +75,8 @@ void check_place() {
 }
 
 void remember_try() {
-    CONFIG.set("update_tried", json(CONFIG.text("update_latest")));
     try {
-        save_config();
+        save_config({{"update_tried", json(CONFIG.text("update_latest"))}}, Unsaved::counts);
     } catch (const std::exception& error) {  // a full disk, perhaps
         log_warning("update: %s", error);
     }

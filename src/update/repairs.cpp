@@ -28,12 +28,11 @@ bool is_done(const std::string& id) {
 }
 
 void remember(const std::string& id) {
-    CONFIG.update([&](json_object& all) {
+    save_config([&](json_object& all) {
         json& done = all["repairs_done"];
         if (!done.is_array()) done = json_array();
         done.get_array().push_back(json(id));
     });
-    save_config();
 }
 
 }  // namespace

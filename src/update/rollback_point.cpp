@@ -73,8 +73,7 @@ bool panel_answers() {
 // No older release is installed from now on, even if somebody sends us its signed manifest again.
 void raise_replay_floor() {
     if (!ver_newer(APP_VERSION, CONFIG.text("update_applied_max"))) return;
-    CONFIG.set("update_applied_max", json(APP_VERSION));
-    save_config();
+    save_config({{"update_applied_max", json(APP_VERSION)}}, Unsaved::counts);
 }
 
 void refresh_host() {

@@ -144,6 +144,7 @@ json_object Vault::files(const Key& key, std::string* damage) const {
 
 json_object read_index(const Vault& vault, const std::string& name, const Key& key) {
     const json index = parse_json(vault_decrypt(key, vault.folder.open(name, O_RDONLY)));
+    if (index.is_array()) throw ValueError("a later version of ZarnStorage wrote it");
     if (!index.is_object()) throw ValueError("the index is no object");
     return index.get_object();
 }

@@ -2,6 +2,10 @@
 // blobs are called. The index is a blob itself, of one JSON object: blob id to name, size and time
 // ("ts").
 //
+// Whoever changes that form puts its number and the new index into a list, "[2, {...}]". Every program
+// from before refuses a list, should an update be taken back: it shows the files without their names
+// and changes nothing. A new member of the object would be a file to it.
+//
 // Behind its end stands a copy of the meta of its key (see keys.h), which is no secret. People bring
 // back their settings and their disks from copies of different days: without the salt that belongs
 // to the files, no passphrase would open them any more.

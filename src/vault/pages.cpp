@@ -17,7 +17,7 @@
 #include "vault/keys.h"
 #include "vault/rekey.h"
 #include "web/csrf.h"
-#include "web/hooks.h"
+#include "web/forms.h"
 #include "web/pages.h"
 #include "web/sign_in.h"
 
@@ -31,8 +31,8 @@ Response to_page(std::string_view refusal = "") {  // a key of texts
     return redirect(url_for("vault_page"));
 }
 
-// Names the signed-in user's vault as it is now, for its page; "" where the settings don't know it.
-std::string mark_of_vault() {
+// Tells the signed-in user's vault from the next one; "" where the settings don't know it.
+std::string salt_of_vault() {
     return text_of(member(accounts::user_value(session().text("user"), "vault"), "salt"));
 }
 
@@ -94,7 +94,7 @@ Response vault_page() {
                                     {"unlocked", unlocked},
                                     {"files", std::move(files)},
                                     {"damage", damage},
-                                    {"shown", mark_of_vault()},
+                                    {"salt", salt_of_vault()},
                                     {"csrf", web::csrf_token()}});
 }
 
@@ -104,8 +104,7 @@ Response vault_create() {
     if (const auto problem = problem_of_new_passphrase(); !problem.empty()) return to_page(problem);
 
     const auto made = vault_new_meta(request().form().get("pass"));
-    // Deriving a key takes a while: a deleted tenant must leave no folder behind.
-    if (auto ended = web::enforce_session_epoch()) return *ended;
+    check_session_again();  // deriving a key takes a while: a deleted tenant must leave no folder
     storage::require_disk(storage::jail_root());
     const std::string user = session().text("user");
     storage::require_disk(real_path(storage::vault_dir_for(user)));
@@ -142,9 +141,7 @@ Response vault_lock() {
 
 Response vault_reset() {
     const VaultLock lock;
-    // An old page means the vault that it shows, and not the next one.
-    const std::string shown = request().form().get("shown");
-    if (!shown.empty() && shown != mark_of_vault()) return to_page();
+    if (!web::still_shows(salt_of_vault())) return to_page();
     const std::string folder = storage::vault_dir_for(session().text("user"));
     if (has_vault()) {
         const Vault vault;

@@ -102,7 +102,7 @@ bool copies_are_current(const Vault& vault) {
 // can: until then the next start only finds a change to end or undo that already is.
 void end_change(const Vault& vault, const std::function<void(json_object& record)>& change) {
     try {
-        accounts::change_user_at_once(vault.user, change);
+        accounts::change_user(vault.user, change, Unsaved::counts);
     } catch (const std::exception& error) {
         log_warning("the settings couldn't be saved: %s", error);
     }

@@ -11,7 +11,6 @@
 #include "storage/quota.h"
 #include "storage/vault_names.h"
 #include "vault/keys.h"
-#include "web/hooks.h"
 
 namespace zarn::vault {
 namespace {
@@ -42,8 +41,7 @@ void IncomingFile::vault_store(const std::string& name) {
     need(blob_.size());
     // A large file takes its time: not while others wait for the lock.
     if (blob_.size() > CHECK_EVERY && ::fdatasync(spool_.fd.get()) != 0) throw_errno();
-    // It took hours to arrive, perhaps, and the session may have ended meanwhile.
-    if (auto ended = web::enforce_session_epoch()) throw Answered{std::move(*ended)};
+    check_session_again();  // it took hours to arrive, perhaps
     const auto vault = OpenVault::unlocked();
     if (!vault) throw ValueError(t("vault_locked"));
     blob_.seal_for(vault->key);

@@ -14,9 +14,9 @@ namespace zarn::web {
 Response terms() {
     const std::string user = session().text("user");
     if (request().method == "POST") {
-        // They count where they can't be saved, too: somebody has to get in and mend that disk.
-        accounts::change_user_at_once(
-            user, [](json_object& record) { record["terms_version"] = terms_version(); });
+        accounts::change_user(
+            user, [](json_object& record) { record["terms_version"] = terms_version(); },
+            Unsaved::counts);
         log_info("terms accepted user=%s version=%s", user, terms_version());
         return redirect(url_for("index"));
     }
@@ -41,7 +41,7 @@ Response change_password() {
         flash(*problem, "err");
         return page("CHANGE_PW", values);
     }
-    accounts::set_first_password(user, password);
+    accounts::set_web_password(user, password, Unsaved::counts);
     log_info("password changed user=%s (forced=%s)", user, true);
     flash(t("pw_changed"));
     return redirect(url_for("index"));

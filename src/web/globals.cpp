@@ -9,6 +9,7 @@
 #include "platform/http.h"
 #include "platform/router.h"
 #include "platform/templates.h"
+#include "platform/text.h"
 #include "web/csrf.h"
 #include "web/icons.h"
 #include "web/sessions.h"
@@ -53,6 +54,12 @@ json get_flashed_messages(const json_array& arguments, const json_object& named)
     return messages;
 }
 
+// A form asks still_shows() about it when it is sent.
+json shows(const json_array& arguments, const json_object&) {
+    return json(format(R"(<input type="hidden" name="shown" value="%s">)",
+                       escape_html(format("%s", arguments.at(0)))));
+}
+
 template <class Result>
 TemplateFunction plain(Result (*function)()) {
     return [function](const json_array&, const json_object&) { return json(function()); };
@@ -87,6 +94,7 @@ void add_globals(Templates& to) {
     to.add_function("current_lang", plain(current_lang));
     to.add_value("LANGS", languages());
     to.add_function("url_for", template_url_for);
+    to.add_function("shows", shows);
     to.add_function("get_flashed_messages", get_flashed_messages);
 }
 

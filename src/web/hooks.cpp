@@ -8,8 +8,8 @@
 #include "core/settings.h"
 #include "platform/router.h"
 #include "platform/text.h"
+#include "platform/turns.h"
 #include "web/guards.h"
-#include "web/lockout.h"
 #include "web/login_log.h"
 #include "web/sessions.h"
 #include "web/terms.h"
@@ -63,9 +63,9 @@ std::optional<Response> read_form() {
     }
     if (waives(sent, TAKES_FILES)) return {};
     // Large ones wait in memory until they are whole, and may never be.
-    static auto& waiting = *new Place::Table{.most = 8};
-    std::optional<Place> place;
-    if (large && !place.emplace(waiting, session().text("user"))) fail(429);
+    static auto& waiting = *new Turns{.most = 8, .patience = 0};
+    std::optional<Turn> turn;
+    if (large && !turn.emplace(waiting, session().text("user"))) fail(429);
     sent.read_body();
     return {};
 }

@@ -1,9 +1,6 @@
 #include "web/lockout.h"
 
 #include <algorithm>
-#include <array>
-#include <condition_variable>
-#include <functional>
 
 #include "platform/clock.h"
 #include "platform/http.h"
@@ -19,23 +16,6 @@ constexpr int LOGIN_LOCKOUT = 300;
 FailureTable& sign_ins() {
     static FailureTable& table = *new FailureTable(LOGIN_MAX_TRIES, LOGIN_WINDOW, LOGIN_LOCKOUT);
     return table;
-}
-
-// Attempts wait for each other by the hash of their key: strangers rarely meet, and the table needs
-// no clearing.
-std::array<std::mutex, 256>& attempts() {
-    static auto& locks = *new std::array<std::mutex, 256>;
-    return locks;
-}
-
-struct Turns {
-    std::mutex lock;
-    std::condition_variable ended;
-    std::multimap<std::string, double> begun;  // by user or network
-};
-Turns& turns() {
-    static Turns& all = *new Turns;
-    return all;
 }
 
 }  // namespace
@@ -115,45 +95,15 @@ void Claim::succeeded() const {
     login_record_ok(pair_);
 }
 
-Place::Place(Table& table, std::string key) : table_(table), key_(std::move(key)) {
-    std::lock_guard lock(table_.lock);
-    int& taken = table_.taken[key_];
-    found_ = taken < table_.most;
-    taken += found_;
+Turn Claim::one_at_a_time() const {
+    static auto& attempts = *new Turns;
+    return Turn(attempts, network_);
 }
 
-Place::~Place() {
-    if (!found_) return;
-    std::lock_guard lock(table_.lock);
-    if (--table_.taken[key_] == 0) table_.taken.erase(key_);
-}
-
-Turn::Turn() {
-    constexpr int MOST = 2, HELD_UP = 20;  // seconds
-    const std::string user = session().text("user"), key = user.empty() ? client_network() : user;
-    std::unique_lock lock(turns().lock);
-    const auto busy = [&] {
-        const auto [begin, end] = turns().begun.equal_range(key);
-        return std::count_if(
-            begin, end, [&](const auto& turn) { return turn.second > steady_now() - HELD_UP; });
-    };
-    while (busy() >= MOST) turns().ended.wait_for(lock, std::chrono::seconds(1));
-    own_ = turns().begun.emplace(key, steady_now());
-}
-
-Turn::~Turn() {
-    const std::lock_guard lock(turns().lock);
-    turns().begun.erase(own_);
-    turns().ended.notify_all();
-}
-
-AttemptLock::AttemptLock(const std::string& key)
-    : slot_(std::hash<std::string>()(key) % attempts().size()) {
-    attempts()[slot_].lock();
-}
-
-AttemptLock::~AttemptLock() {
-    attempts()[slot_].unlock();
+Turn turn_for_much_memory() {
+    static auto& answers = *new Turns{.most = 2, .held_up = 20};
+    const std::string user = session().text("user");
+    return Turn(answers, user.empty() ? client_network() : user);
 }
 
 }  // namespace zarn::web

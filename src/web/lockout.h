@@ -1,11 +1,12 @@
 // Counts failures by key and locks a key that fails too often. In memory only.
 #pragma once
 
-#include <map>
 #include <mutex>
 #include <string>
 #include <unordered_map>
 #include <vector>
+
+#include "platform/turns.h"
 
 namespace zarn::web {
 
@@ -51,53 +52,16 @@ class Claim {
     int locked_for() const;                                   // seconds
     void failed() const;
     void succeeded() const;
-    const std::string& network() const { return network_; }  // for the AttemptLock
+    // Holds his network's attempts apart: between asking, checking and counting no other can slip
+    // through.
+    Turn one_at_a_time() const;
 
   private:
     std::string network_, pair_;
 };
 
-// A few at once for each key, and no queue: whoever finds no place comes back later.
-class Place {
-  public:
-    struct Table {
-        const int most;  // at once
-        std::mutex lock;
-        std::unordered_map<std::string, int> taken;
-    };
-    Place(Table& table, std::string key);
-    ~Place();
-    Place(const Place&) = delete;
-    explicit operator bool() const { return found_; }
-
-  private:
-    Table& table_;
-    const std::string key_;
-    bool found_ = false;
-};
-
-// For answers that take much memory while they are made: each user, or each network of guests, gets two at a
-// time, and the others wait. One that a dead disk holds up lets them pass.
-class Turn {
-  public:
-    Turn();  // of the current request
-    ~Turn();
-    Turn(const Turn&) = delete;
-
-  private:
-    std::multimap<std::string, double>::iterator own_;
-};
-
-// Holds a key's attempts apart: between asking, checking and counting no other attempt with the
-// same key can slip through.
-class AttemptLock {
-  public:
-    explicit AttemptLock(const std::string& key);
-    ~AttemptLock();
-    AttemptLock(const AttemptLock&) = delete;
-
-  private:
-    size_t slot_;
-};
+// For answers that take much memory while they are made: each user, or each network of guests, gets
+// two at a time, and the others wait.
+Turn turn_for_much_memory();
 
 }  // namespace zarn::web

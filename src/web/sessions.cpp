@@ -62,10 +62,11 @@ void end_session() {
     session().clear();
     if (user.empty()) return;
     try {
-        accounts::change_user_at_once(user, [&](json_object& record) {
+        const auto remember = [&](json_object& record) {
             const std::string all = token + " " + text_of(member(record, ENDED));
             record[ENDED] = all.substr(0, MOST_ENDED);
-        });
+        };
+        accounts::change_user(user, remember, Unsaved::counts);
     } catch (...) {
         // On a full disk it has ended until the next start.
         log_exception("could not save the sign-out of user=%s", user);

@@ -75,7 +75,7 @@ std::optional<std::string> refuse_password(const std::string& user, const std::s
     const Claim claim("", user);
     // Asking, checking and counting hold together, or a burst of guesses passes before the first
     // counts.
-    const AttemptLock one_at_a_time(claim.network());
+    const Turn turn = claim.one_at_a_time();
     if (const int wait = claim.locked_for()) {
         log_info("login LOCKED ip=%s user=%r wait=%ss", ip, user, wait);
         return wait_text(wait);

@@ -41,6 +41,9 @@ TEST_F(Sessions, KeepTheFoldersOfTheirHomesInPlace) {
               "FTP account 'laptop' is signed in and may be working in this folder. Move it when "
               "the account has signed out.");
     EXPECT_EQ(many, "Nothing moved — 1 item(s) could not be moved.");
+    // It has gone up to its home: what it has left may go.
+    EXPECT_EQ(move("/folders/move"), "Folder 'sub' moved.");
+    EXPECT_TRUE(session.say("PWD").starts_with("257"));
 }
 
 // The one further up may rename what the one inside opens to him.

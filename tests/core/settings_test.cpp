@@ -59,7 +59,7 @@ TEST_F(SettingsStore, EveryValueComesBack) {
     CONFIG.update([&](json_object& all) {
         for (auto& [key, value] : values.as_object()) all[key] = value;
     });
-    save_config();
+    save_config({});
     EXPECT_EQ(table("SELECT value FROM settings WHERE key = 'text'"), "\"\\u0103\\\"\"|\n");
     load_settings();
     for (auto& [key, value] : values.as_object())
@@ -68,7 +68,7 @@ TEST_F(SettingsStore, EveryValueComesBack) {
 
     CONFIG.set("fw_allow", values.at("list"));
     CONFIG.remove("fw_allow");
-    save_config();
+    save_config({});
     load_settings();
     EXPECT_FALSE(CONFIG.has("fw_allow"));
 }
@@ -115,7 +115,7 @@ TEST_F(SettingsStore, UsersLieInColumns) {
              R"({"ftp_suspended": false})"},
         }) {
         set_user("alice", parse_json(record));
-        save_config();
+        save_config({});
         EXPECT_EQ(table("SELECT hash, role, email, quota_gb, ftp_suspended, last_login, last_ip,"
                         " last_device, extra FROM users"),
                   row);
@@ -125,7 +125,7 @@ TEST_F(SettingsStore, UsersLieInColumns) {
 }
 
 TEST_F(SettingsStore, OddRowsAreReadAndMended) {
-    save_config();
+    save_config({});
     db([](Db& d) {
         d.run(
             "INSERT INTO settings VALUES('bare', 'abc'), ('null', NULL), ('web_users', '{\"x\": "
@@ -142,7 +142,7 @@ TEST_F(SettingsStore, OddRowsAreReadAndMended) {
     EXPECT_EQ(
         dump_json(CONFIG.get("web_users")),
         R"({"a": {"role": "admin"}, "b": {"role": "tenant"}, "c": {"role": "tenant"}, "d": {}})");
-    save_config();
+    save_config({});
     EXPECT_EQ(
         table("SELECT * FROM settings WHERE key IN ('bare', 'null', 'web_users') ORDER BY key"),
         "bare|\"abc\"|\nnull|null|\n");
@@ -152,7 +152,7 @@ TEST_F(SettingsStore, WritesOnlyWhatChanged) {
     set_user("alice", {{"quota_gb", 5.0}, {"last_login", 1700000000}, {"lang", "ro"}});
     set_user("bob", {{"role", "tenant"}});
     store("keep", "as it is");
-    save_config();
+    save_config({});
     db([](Db& d) {
         d.run("CREATE TABLE written(what TEXT)");
         for (std::string name : {"settings", "users"})
@@ -160,21 +160,21 @@ TEST_F(SettingsStore, WritesOnlyWhatChanged) {
                 d.run("CREATE TRIGGER " + name + verb + " AFTER " + verb + " ON " + name +
                       " BEGIN INSERT INTO written VALUES('" + verb + " " + name + "'); END");
     });
-    save_config();
+    save_config({});
     EXPECT_EQ(table("SELECT * FROM written"), "");
 
     store("new", 1);
     CONFIG.set("secret_key", "other");
     set_user("alice", {{"quota_gb", 5}, {"last_login", 1700000000}, {"lang", "en"}});
     CONFIG.update([](json_object& all) { remove_member(all["web_users"].as_object(), "bob"); });
-    save_config();
+    save_config({});
     EXPECT_EQ(table("SELECT * FROM written ORDER BY what"),
               "DELETE users|\nINSERT settings|\nUPDATE settings|\nUPDATE users|\n");
 }
 
 TEST_F(SettingsStore, AFailedSaveLosesNothing) {
     set_user("alice", {{"role", "tenant"}});
-    save_config();
+    save_config({});
     const std::string before = table("SELECT * FROM settings") + table("SELECT * FROM users");
     store("later", true);
     const json good = CONFIG.get("web_users");
@@ -182,16 +182,19 @@ TEST_F(SettingsStore, AFailedSaveLosesNothing) {
          {parse_json(R"({"alice": 5})"), parse_json(R"({"alice": {"email": []}})"), json(),
           json(json_array())}) {
         CONFIG.set("web_users", bad);
-        EXPECT_THROW(save_config(), ValueError);
+        EXPECT_THROW(save_config({}), ValueError);
         EXPECT_EQ(table("SELECT * FROM settings") + table("SELECT * FROM users"), before);
     }
     CONFIG.set("fw_allow", "a list");
-    EXPECT_THROW(set_and_save({{"fw_enabled", true}, {"fw_allow", nullptr}}), ValueError);
+    EXPECT_THROW(save_config({{"fw_enabled", true}, {"fw_allow", nullptr}}), ValueError);
     EXPECT_FALSE(CONFIG.has("fw_enabled"));
     EXPECT_EQ(CONFIG.text("fw_allow"), "a list");
+    EXPECT_THROW(save_config({{"update_tried", "2.1"}}, Unsaved::counts), ValueError);
+    EXPECT_EQ(CONFIG.text("update_tried"), "2.1");
     CONFIG.set("web_users", good);
-    save_config();
-    EXPECT_EQ(table("SELECT value FROM settings WHERE key = 'later'"), "true|\n");
+    save_config({});
+    EXPECT_EQ(table("SELECT value FROM settings WHERE key IN ('later', 'update_tried') ORDER BY 1"),
+              "\"2.1\"|\ntrue|\n");
 
     EXPECT_THROW(CONFIG.update([](json_object& all) {
         all["half"] = 1;
@@ -220,12 +223,7 @@ TEST_F(SettingsStore, ThreadsLoseNoChange) {
                     all["shared"] = int_of(member(all, "shared")) + 1;
                     all[own] = i;
                 };
-                if (thread % 2) {
-                    CONFIG.update_and_save(change);
-                } else {
-                    CONFIG.update(change);
-                    save_config();
-                }
+                save_config(change, thread % 2 ? Unsaved::undone : Unsaved::counts);
                 EXPECT_EQ(stored(own), i);
                 auto all = CONFIG.snapshot();
                 int64_t sum = 0;
@@ -245,14 +243,14 @@ TEST_F(SettingsStore, ThreadsLoseNoChange) {
 // --- The first start ---
 
 TEST_F(SettingsStore, TheOldAdministratorBecomesAUser) {
-    save_config();
+    save_config({});
     load_settings();
     EXPECT_EQ(dump_json(CONFIG.get("web_users")), R"({"root": {"hash": "hash", "role": "admin"}})");
     EXPECT_EQ(table("SELECT username, hash, role FROM users"), "root|hash|admin|\n");
     EXPECT_TRUE(CONFIG.has("admin_hash"));
 
     CONFIG.set("admin_user", "somebody else");
-    save_config();
+    save_config({});
     load_settings();
     EXPECT_EQ(CONFIG.get("web_users").as_object().size(), 1U);
     EXPECT_FALSE(user("root").is_null());
@@ -290,7 +288,7 @@ TEST_F(SettingsStore, WithoutKeyOrAdministratorThereIsNoStart) {
     EXPECT_EQ(CONFIG.text("secret_key"), "s3cret");
 
     CONFIG.set("secret_key", "");
-    save_config();
+    save_config({});
     EXPECT_THROW(load_settings(), ValueError);
 }
 

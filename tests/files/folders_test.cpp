@@ -365,6 +365,15 @@ TEST_F(Folders, SelectionsMoveWithoutReplacing) {
     EXPECT_EQ(move_all(alice, {}, "in"), "Everything selected is already in that folder.");
     EXPECT_EQ(move_all(alice, {"in"}, "in/folder"),
               "Nothing moved — 1 item(s) could not be moved.");
+
+    ASSERT_TRUE(run({"mount", "-t", "tmpfs", "-o", "size=64k", "disk", at("alice/in")}).ok());
+    replace_file(at("alice/large"), std::string(1 << 20, 'x'));
+    const testing::Reply full = alice.post(
+        "/move", {{"dest", path_token("in")}, {"srcs", path_token("large")}, {"current", ""}});
+    const std::string page = alice.follow(full).body;
+    EXPECT_NE(page.find("Nothing moved — 1 item(s) could not be moved."), page.npos);
+    EXPECT_NE(page.find("large: The disk is full"), page.npos);
+    run({"umount", at("alice/in")});
 }
 
 TEST(FreeFolders, HoldNothingThatIsGoing) {

@@ -257,7 +257,7 @@ TEST_F(JobPages, OfYesterdayUndoNothing) {
             "/scheduler/save",
             form({{"id", id},
                   {"script_text", script},
-                  {"edition", hidden(page, "/scheduler/save", "edition", "data-now")}}));
+                  {"shown", hidden(page, "/scheduler/save", "shown", "data-now")}}));
     };
     const Reply old_form = acme.get(edit), old_list = acme.get("/scheduler");
     EXPECT_EQ(acme.said(save("echo today", old_form)), "Job saved.");

@@ -55,7 +55,7 @@ TEST(FirewallCard, AppliesWhatIsValidAndKeepsWhatIsConfirmed) {
 
     const Values yesterday{
         {"form", "firewall"},
-        {"seen", between(admin.get("/settings").body, "name=\"seen\" value=\"", "\"")}};
+        {"shown", between(admin.get("/settings").body, "name=\"shown\" value=\"", "\"")}};
     const auto page = save("198.51.100.7/24, 2001:DB8::1");
     const std::string token = between(page.body, "encodeURIComponent(\"", "\"");
     ASSERT_EQ(token.size(), 22u) << page.body;

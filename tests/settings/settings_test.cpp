@@ -354,6 +354,11 @@ TEST(Settings, TimeServersHoldOnAHostWhereTheSettingsWereRestored) {
     Panel panel({{"ntp_servers", {"clock.example"}}});
     EXPECT_EQ(configured_servers(host::NTP_CONF), std::vector<std::string>{"clock.example"});
     EXPECT_NE(std::ranges::count(panel.commands(), "systemctl restart openntpd"), 0);
+    const std::string own = "servers mine.example\n";
+    replace_file(host::NTP_CONF, own);
+    panel.kill();
+    panel.start();
+    EXPECT_EQ(read_file(host::NTP_CONF), own) << "its administrator knows why";
 }
 
 TEST(Settings, ATimeZoneIsSetThoughItsToolHangs) {

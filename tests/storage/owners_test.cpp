@@ -128,7 +128,7 @@ TEST_F(Accounts, NobodyMovesIntoAFolderThatIsBeingDeleted) {
         storage::AccountChanges().create("late", "secret123", at("alice/old/deep"));
     };
     {
-        const storage::ClosedFolder closed(at("alice/old"));
+        const storage::ClosedFolder closed(at("alice/old"), storage::Closed::goes);
         EXPECT_THROW(create(), storage::AccountError);
         EXPECT_FALSE(storage::is_host_user("late"));
     }
@@ -201,6 +201,13 @@ TEST_F(Accounts, TlsSwitchRewritesItsTwoKeysOnly) {
     replace_file(programs / "systemctl", "#!/bin/sh\necho broken >&2\nexit 1\n", 0755);
     ::setenv("PATH", (programs.path + ":" + path).c_str(), 1);
     const FtpTlsChange failed = set_ftp_tls_required(true);
+    replace_file(programs / "ss", "#!/bin/sh\necho 0 0 10.0.0.1:21 10.0.0.2:40000\n", 0755);
+    EXPECT_EQ(restart_ftp(), "transfers are in progress") << "they would end";
+    const std::string unit = std::string("/etc") + FTP_UNIT_SETTINGS;
+    make_folders(parent_path(unit));
+    replace_file(unit, "");
+    EXPECT_EQ(restart_ftp(), "broken") << "they go on";
+    remove_file(unit);
     ::setenv("PATH", path.c_str(), 1);
     EXPECT_FALSE(failed.in_force);
     EXPECT_EQ(failed.message, "Saved, but vsftpd restart failed: broken");
@@ -355,7 +362,7 @@ TEST_F(Accounts, AToolThatHangsKeepsNobodyFromHisPages) {
     replace_file(tool, "#!/bin/sh\necho >>" + calls + "\nexec sleep 8\n", 0755);
     const double begun = steady_now();
     for (int view = 0; view < 3; view++)
-        EXPECT_TRUE(storage::apply_quota_enforcement("alice", storage::Age::lately)->over);
+        EXPECT_TRUE(storage::apply_quota_enforcement("alice", storage::AN_HOUR)->over);
     EXPECT_LT(steady_now() - begun, 8);
     EXPECT_EQ(read_file(calls), "\n");
     remove_file(tool);
@@ -374,7 +381,7 @@ TEST_F(Accounts, MillionsOfFilesKeepNobodyWaiting) {
     std::future<bool> upload;
     std::optional<zarn::testing::DeadServer> counting(at("dora/many"));
     home = std::async(std::launch::async, [] {
-        const auto status = storage::apply_quota_enforcement("dora", storage::Age::at_hand);
+        const auto status = storage::apply_quota_enforcement("dora", storage::A_MOMENT);
         return format("%d %s %s %s", status->suspended, status->used_h,
                       text_of(storage::storage_usage(at("dora"), "dora")["used"]),
                       text_of(member(storage::list_folders({}, STORAGE_ROOT)[0], "size")));

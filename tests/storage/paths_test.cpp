@@ -22,7 +22,7 @@ struct Confinement : ::testing::Test {
                    {"vaults_retired", json_array{"dave"}}};
         });
         remove_tree(STORAGE_ROOT);
-        for (const char* folder : {"alice/docs", "alice/lost+found", "alice2", "bob"})
+        for (const char* folder : {"alice/docs", "alice/lost+found", "alice2", "bob", "datastore1"})
             make_folders(STORAGE_ROOT + "/" + folder);
         ASSERT_EQ(symlink("../bob", (STORAGE_ROOT + "/alice/out").c_str()), 0);
         ASSERT_EQ(symlink("docs", (STORAGE_ROOT + "/alice/in").c_str()), 0);
@@ -78,6 +78,17 @@ TEST_F(Confinement, TenantsStayInTheirHome) {
     EXPECT_EQ(absolute("/etc/passwd"), ESCAPES);
     EXPECT_NE(outcome("", "tenant", [] { return storage::safe_subpath(""); }),
               "");  // nobody reaches nothing
+}
+
+// "Not found" would read as if all were lost.
+TEST_F(Confinement, NothingIsGoneWhileItsDiskIsMissing) {
+    CONFIG.update([](json_object& all) { all["web_users"] = {{"alice", {{"role", "tenant"}}}}; });
+    for (const char* top : {"alice", "datastore1"}) {
+        const std::string path = top + std::string("/docs");
+        EXPECT_NO_THROW(storage::safe_subpath(path, STORAGE_ROOT));
+        remove_tree(STORAGE_ROOT + "/" + top);
+        EXPECT_THROW(storage::safe_subpath(path, STORAGE_ROOT), OsError) << path;
+    }
 }
 
 // In his own home a tenant's links do what they did; an administrator is led by none of them.

@@ -59,29 +59,29 @@ TEST_F(SilentDisks, AreKnownBeforeThePanelStarts) {
 }
 
 TEST_F(SilentDisks, StopNobodyElse) {
-    EXPECT_EQ(usage_of(at("bob"), Age::now).bytes, 7u);
+    EXPECT_EQ(usage_of(at("bob")).bytes, 7u);
     std::vector<std::future<std::string>> pages;  // they end before this does, with the disk
     std::optional<DeadServer> disk(at("bob"));
-    const auto visit = [&](Age age) {
+    const auto visit = [&](Patience patience) {
         pages.push_back(std::async(std::launch::async, [=] {
             const Owners owners;
-            std::string shown = format("%d ", usage_of(STORAGE_ROOT, age).bytes);
+            std::string shown = format("%d ", usage_of(STORAGE_ROOT, patience).bytes);
             for (const json& folder : list_folders(owners, STORAGE_ROOT))
                 shown +=
                     text_of(member(folder, "name")) + "=" + text_of(member(folder, "size")) + " ";
             return shown + join(missing_disks(), " ");
         }));
     };
-    visit(Age::lately);  // the one who finds out
-    visit(Age::lately);  // and one who waits for what he counts
+    visit(AN_HOUR);  // the one who finds out
+    visit(AN_HOUR);  // and one who waits for what he counts
     watch_disks_for(50);
     EXPECT_FALSE(is_on_silent_disk(at("bob"))) << "a drive may need that long to empty its cache";
     watch_disks_for(15);
-    visit(Age::now);
+    visit({});
     for (auto& page : pages)
         ASSERT_EQ(page.wait_for(std::chrono::seconds(5)), std::future_status::ready);
     EXPECT_EQ(pages.back().get(), "5 alice=5 B bob=— " + at("bob"));
-    EXPECT_EQ(usage_of(at("bob"), Age::now).bytes, 7u) << "as far as anybody knows";
+    EXPECT_EQ(usage_of(at("bob")).bytes, 7u) << "as far as anybody knows";
     EXPECT_TRUE(is_away(at("bob")));
     EXPECT_THROW(require_disk(at("bob/new")), OsError);
     EXPECT_EQ(real_path(at("bob/../bob/x")), at("bob/x"));
@@ -95,17 +95,16 @@ TEST_F(SilentDisks, StopNobodyElse) {
 // Each entry may take a minute, and then comes the next one.
 TEST_F(SilentDisks, MayStillAnswerNowAndThen) {
     make_folders(at("carol"));
-    EXPECT_EQ(usage_of(at("bob"), Age::now).bytes, 7u);
+    EXPECT_EQ(usage_of(at("bob")).bytes, 7u);
     count_again(at("bob"));
     std::vector<std::future<Usage>> pages;
     const DeadServer first(at("bob")), second(at("carol"));
     for (const char* name : {"bob", "carol", "alice"})
         pages.push_back(std::async(std::launch::async, [=] {
-            return usage_of({at("carol"), at(name)}, Age::lately)[1];
+            return usage_of({at("carol"), at(name)}, AN_HOUR)[1];
         }));
-    const auto decision = std::async(std::launch::async, [] {
-        EXPECT_THROW(usage_of(at("bob"), Age::now), OsError) << "nobody knows";
-    });
+    const auto decision = std::async(
+        std::launch::async, [] { EXPECT_THROW(usage_of(at("bob")), OsError) << "nobody knows"; });
     usleep(100'000);
     watch_disks_for(10);
     for (auto& page : pages)
@@ -132,7 +131,7 @@ TEST_F(SilentDisks, CanBeTheWholeStorage) {
     watch_disks_for(65);
     EXPECT_EQ(missing_disks(), std::vector{STORAGE_ROOT});
     EXPECT_EQ(list_folders(Owners(), STORAGE_ROOT).size(), 0u);
-    EXPECT_NO_THROW(usage_of_user("alice", Age::now));
+    EXPECT_NO_THROW(usage_of_user("alice"));
     EXPECT_EQ(text_of(storage_usage(STORAGE_ROOT)["used"]), "—");
 }
 

@@ -53,11 +53,10 @@ TEST_F(Usages, CountHomesAndVaultsButNoCopies) {
     file("alice/deep/b.rk", 5);
     file("alice.vault/c", 100);
     file("alice.vault/c.rk", 100);  // its passphrase is being changed
-    const Usage usage = usage_of_user("alice", Age::now);
+    const Usage usage = usage_of_user("alice");
     EXPECT_EQ(usage.bytes, 115u);
-    EXPECT_EQ(usage_of(at("alice"), Age::now).files, 2u);
-    const auto parts =
-        usage_of({at("alice/deep"), at("alice"), at("none"), at("alice/a")}, Age::now);
+    EXPECT_EQ(usage_of(at("alice")).files, 2u);
+    const auto parts = usage_of({at("alice/deep"), at("alice"), at("none"), at("alice/a")});
     EXPECT_EQ(parts[0].bytes + parts[1].bytes + parts[2].bytes + parts[3].bytes, 20u);
 
     EXPECT_THROW(user_storage_bytes(""), ValueError);
@@ -86,10 +85,10 @@ TEST_F(Usages, ShowSmallFoldersAsTheyAre) {
     for (int i = 0; i < 50; i++) make_folders(at("alice/" + std::to_string(i)));
     for (size_t size = 1; size < 20; size++) {
         file("alice/a", size - 1);
-        EXPECT_EQ(usage_of(at("alice"), Age::now).bytes, size - 1);
+        EXPECT_EQ(usage_of(at("alice")).bytes, size - 1);
         file("alice/a", size);
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
-        EXPECT_EQ(usage_of(at("alice"), Age::lately).bytes, size);
+        EXPECT_EQ(usage_of(at("alice"), AN_HOUR).bytes, size);
     }
 }
 
@@ -98,32 +97,32 @@ TEST_F(Usages, StayTrueWhileTheyAreYoung) {
     make_folders(at("alice/many"));
     for (int i = 0; i < 20'000; i++)
         open_file(at("alice/many/" + std::to_string(i)), O_CREAT | O_WRONLY);
-    EXPECT_EQ(usage_of(at("alice"), Age::now).bytes, 0u);
+    EXPECT_EQ(usage_of(at("alice")).bytes, 0u);
     file("alice/many/new", 7);
     count_stored(at("alice/many"), 7);
-    EXPECT_EQ(usage_of(at("alice"), Age::lately).bytes, 7u);
-    EXPECT_EQ(usage_of(at("alice"), Age::now).bytes, 7u);
-    EXPECT_EQ(usage_of(at("bob"), Age::now).bytes, 0u);
+    EXPECT_EQ(usage_of(at("alice"), AN_HOUR).bytes, 7u);
+    EXPECT_EQ(usage_of(at("alice")).bytes, 7u);
+    EXPECT_EQ(usage_of(at("bob")).bytes, 0u);
     ASSERT_TRUE(move_to(at("alice/many"), at("bob")));
     count_moved(at("alice/many"), at("bob"));
-    EXPECT_EQ(usage_of(at("bob"), Age::lately).bytes, 7u);
-    EXPECT_EQ(usage_of(at("alice"), Age::lately).files, 0u);
+    EXPECT_EQ(usage_of(at("bob"), AN_HOUR).bytes, 7u);
+    EXPECT_EQ(usage_of(at("alice"), AN_HOUR).files, 0u);
     remove_file(at("bob/new"));
     count_removed(at("bob/new"), {7, 1});
-    EXPECT_EQ(usage_of(at("bob"), Age::lately).bytes, 0u);
-    EXPECT_EQ(usage_of({at("alice"), at("bob")}, Age::now)[1].files, 20'000u);
+    EXPECT_EQ(usage_of(at("bob"), AN_HOUR).bytes, 0u);
+    EXPECT_EQ(usage_of({at("alice"), at("bob")})[1].files, 20'000u);
     // Nobody has seen it yet, as it came past the panel.
     file("alice/backup", 9);
     remove_file(at("alice/backup"));
     count_removed(at("alice/backup"), {9, 1});
-    EXPECT_EQ(usage_of({at("alice"), at("bob")}, Age::lately)[0].bytes, 0u);
+    EXPECT_EQ(usage_of({at("alice"), at("bob")}, AN_HOUR)[0].bytes, 0u);
     remove_tree(at("bob"));
     count_again(at("bob"));
-    EXPECT_EQ(usage_of(at("bob"), Age::lately).files, 0u);
+    EXPECT_EQ(usage_of(at("bob"), AN_HOUR).files, 0u);
 
     file("alice/backup", 9);  // past the panel, over FTP: noticed after a while
     zarn::testing::pass_time(3600);
-    EXPECT_EQ(usage_of(at("alice"), Age::lately).bytes, 9u);
+    EXPECT_EQ(usage_of(at("alice"), AN_HOUR).bytes, 9u);
 }
 
 TEST_F(Usages, FitExactlyAndBackupsOverFtpCount) {

@@ -24,6 +24,8 @@
 #include "support/panel.h"
 #include "support/servers.h"
 #include "support/trouble.h"
+#include "vault/index.h"
+#include "vault/keys.h"
 
 namespace zarn::vault {
 namespace {
@@ -397,6 +399,18 @@ TEST_F(Vaults, TellWhatWasDamaged) {
     EXPECT_EQ(read_file(index), names.substr(0, names.size() / 2));
     EXPECT_EQ(on_disk(".tv"), (std::vector<std::string>{id + ".tv"}));
     EXPECT_EQ(change(FIRST, SECOND), FAILED);
+
+    // Nor is that of a later version, after an update was taken back: it stays as it is.
+    replace_file(index, names);
+    const auto key = vault_key_from(FIRST, meta_in(Folder(real_path(folder))));
+    std::string_view left = R"([2, {"files": {}}])";
+    replace_file(index, [&](int file) {
+        vault_encrypt(
+            *key, [&] { return std::exchange(left, {}); }, file);
+    });
+    const std::string later = read_file(index);
+    EXPECT_EQ(text_of(member(store("new", "x").as_json(), "msg")), damaged);
+    EXPECT_EQ(read_file(index), later);
 
     // Nor does it take the files with it. Reading the one from /proc fails like a bad spot on a disk.
     const std::map<std::string, std::string> unnamed{{"File without a name", large}};

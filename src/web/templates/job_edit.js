@@ -20,7 +20,7 @@
   form.addEventListener("change", update);
   // The browser's back button brings back what was typed: late, only into fields that aren't disabled,
   // and with the edition that it was typed into, since that too was set after the page had come.
-  form.elements.edition.value = form.elements.edition.dataset.now;
+  form.elements.shown.value = form.elements.shown.dataset.now;
   window.addEventListener("pageshow", () => {
     restored = true;
     update();

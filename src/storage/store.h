@@ -1,17 +1,18 @@
 // Where every received, fetched or produced file enters the storage: whole, owned by the FTP
-// account that the folder belongs to, and never over something that is there. The caller holds room
-// for it.
+// account that the folder belongs to, and never over something that is there unless somebody wants
+// that. The caller holds room for it.
 #pragma once
 
 #include <string>
 
 #include "platform/publish.h"
 
-namespace zarn::files {
+namespace zarn::storage {
 
 struct Place {
-    std::string folder;  // as safe_subpath() gives it
-    std::string name;    // one clean file name; a taken one gets a number
+    std::string folder;     // as safe_subpath() gives it
+    std::string name;       // one clean file name; a taken one gets a number
+    bool replaces = false;  // the file that has this name, in place of getting a number
 };
 
 struct Stored {
@@ -27,4 +28,4 @@ Stored store(Spool spool, const Place& place);
 // is received must not be named so. `folder` need not exist yet.
 bool stays_in(const std::string& folder, const std::string& name);
 
-}  // namespace zarn::files
+}  // namespace zarn::storage
