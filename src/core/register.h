@@ -60,7 +60,6 @@ inline constexpr SettingInfo SETTINGS[] = {
     {"allow_plain_ftp",         0,    0,    1, "FTP without TLS is allowed"},
     {"timezone",                0,    0,    0, "of the host"},
     {"ntp_servers",             0,    0,    0, "of the host"},
-    {"ntp_host",                0,    0,    0, "the machine on which they were set"},
     {"ipv6_enabled",            0,    0,    1, "the host uses IPv6"},
     {"fw_enabled",              0,    0,    1, "only listed addresses reach the host"},
     {"fw_allow",                0,    0,    0, "that list"},

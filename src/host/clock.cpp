@@ -8,7 +8,6 @@
 
 #include "core/settings.h"
 #include "core/texts.h"
-#include "core/this_host.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/fixed_texts.h"
@@ -26,6 +25,7 @@ constexpr TextSet TZ_AREAS{"Africa",    "America", "Antarctica", "Arctic",  "Asi
                            "Australia", "Europe",  "Indian",     "Pacific", "Etc"};
 
 constexpr const char* NTP_HEADER = "# Managed by ZarnStorage — edit under Settings > Time & date.";
+const std::string FORMER_CONF = std::string(NTP_CONF) + ".bak";  // from before the panel's
 constexpr const char* LOCALTIME = "/etc/localtime";
 constexpr const char* TIMEZONE = "/etc/timezone";
 using std::chrono::seconds;
@@ -147,13 +147,12 @@ void set_ntp_servers(const std::vector<std::string>& hosts) {
     change_host("ntp_servers", json_array(hosts.begin(), hosts.end()), [&] {
         try {
             make_folders(parent_path(NTP_CONF));
-            if (exists(NTP_CONF)) replace_file(std::string(NTP_CONF) + ".bak", read_file(NTP_CONF));
+            if (exists(NTP_CONF)) replace_file(FORMER_CONF, read_file(NTP_CONF));
             replace_file(NTP_CONF, text);
         } catch (const OsError& error) {
             throw ValueError(format("Could not write %s: %s", NTP_CONF, error));
         }
     });
-    save_config({{"ntp_host", json(this_host())}});
     // They count from here on, at the latest from the next start.
     std::string failure;
     try {
@@ -168,8 +167,10 @@ void set_ntp_servers(const std::vector<std::string>& hosts) {
 }
 
 void apply_ntp_servers_at_boot() {
-    // Where they were set, the file is the administrator's: whatever he has changed in it stays.
-    if (!CONFIG.has("ntp_servers") || CONFIG.text("ntp_host") == this_host()) return;
+    if (!CONFIG.has("ntp_servers")) return;
+    // The host has had them: whatever its administrator changes in the file since then stays.
+    if (exists(FORMER_CONF) || (exists(NTP_CONF) && read_file(NTP_CONF).starts_with(NTP_HEADER)))
+        return;
     log_warning("ntp: the settings come from another host — applying their time servers");
     set_ntp_servers(current_ntp_servers());
 }

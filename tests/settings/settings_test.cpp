@@ -350,6 +350,7 @@ TEST(Settings, WhatCantBeSavedIsntInForceEither) {
 
 TEST(Settings, TimeServersHoldOnAHostWhereTheSettingsWereRestored) {
     make_folders(parent_path(host::NTP_CONF));
+    remove_file(std::string(host::NTP_CONF) + ".bak");
     replace_file(host::NTP_CONF, "servers pool.example\n");
     Panel panel({{"ntp_servers", {"clock.example"}}});
     EXPECT_EQ(configured_servers(host::NTP_CONF), std::vector<std::string>{"clock.example"});
