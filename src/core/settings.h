@@ -29,6 +29,19 @@ enum class Unsaved {
     counts,  // until the next start at least: for what people need to get in and mend a full disk
 };
 
+// Changes a copy of all settings, saves it and lets it count; or throws, and all stays as it was.
+// Returns what `change` returns. Read, decide and change inside of it, or two lose each other's
+// work. It is short and saves nothing itself. Callers may hold a lock of their own area.
+template <std::invocable<json_object&> Change>
+auto save_config(Change&& change, Unsaved unsaved = Unsaved::undone);
+
+// The same for these values. A null removes a setting.
+struct SettingValue {
+    Setting setting;
+    json value;
+};
+void save_config(const std::vector<SettingValue>& values, Unsaved unsaved = Unsaved::undone);
+
 class Settings {
   public:
     using Snapshot = std::shared_ptr<const json_object>;
@@ -77,21 +90,11 @@ class Settings {
 
 extern Settings CONFIG;
 
-// Changes a copy of all settings, saves it and lets it count; or throws, and all stays as it was.
-// Returns what `change` returns. Read, decide and change inside of it, or two lose each other's
-// work. It is short and saves nothing itself. Callers may hold a lock of their own area.
 template <std::invocable<json_object&> Change>
-auto save_config(Change&& change, Unsaved unsaved = Unsaved::undone) {
+auto save_config(Change&& change, Unsaved unsaved) {
     return CONFIG.change_and(
         change, [&](Settings::Snapshot next) { CONFIG.save(std::move(next), unsaved); });
 }
-
-// The same for these values. A null removes a setting.
-struct SettingValue {
-    Setting setting;
-    json value;
-};
-void save_config(const std::vector<SettingValue>& values, Unsaved unsaved = Unsaved::undone);
 
 // --- First thing in the program, in this order, once the database is there ---
 
