@@ -126,9 +126,7 @@ void restore_ftp_settings() {
 
 bool ftp_is_running() {
     try {
-        return run({"systemctl", "is-active", "--quiet", "vsftpd"},
-                   {.timeout = seconds(3)})
-            .ok();
+        return run({"systemctl", "is-active", "--quiet", "vsftpd"}, {.timeout = seconds(3)}).ok();
     } catch (const std::runtime_error&) {
         return true;
     }

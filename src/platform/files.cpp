@@ -306,7 +306,8 @@ Folder folder_of(const std::string& path) {
 bool remove_file(const std::string& path) {
     try {
         const Folder folder = folder_of(path);
-        if (::unlinkat(folder.fd(), base_name(path).c_str(), 0) != 0) throw_errno(path);
+        const std::string name = base_name(path);
+        if (::unlinkat(folder.fd(), c_path(name), 0) != 0) throw_errno(path);
         return true;
     } catch (const OsError& error) {
         if (error.code != ENOENT && error.code != ENOTDIR) throw;

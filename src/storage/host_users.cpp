@@ -53,7 +53,8 @@ RunResult make_again(const HostUser& user, const std::string& stored_password) {
         account_tool({"useradd", "-M", "-d", user.home, "-s", user.shell, "-u",
                       std::to_string(user.id), "-g", std::to_string(user.group), user.name});
     if (!made.ok()) return made;
-    return account_tool({"chpasswd", "-e"}, user.name + ":" + stored_password + "\n");
+    const std::string password = stored_password.empty() ? "!" : stored_password;  // never without one
+    return account_tool({"chpasswd", "-e"}, user.name + ":" + password + "\n");
 }
 
 void keep_number(uid_t id) {
