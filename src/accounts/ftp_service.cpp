@@ -80,6 +80,11 @@ void reload_ftp() {
     if (!would_end_backups()) run({"systemctl", "try-restart", "vsftpd"}, {.timeout = seconds(30)});
 }
 
+void ensure_ftp_pam_service() {
+    const std::string place = "/etc/pam.d/zarnstorage-ftp";
+    if (!exists(place)) replace_file(place, read_file(join_path(INSTALL_DIR, "deploy/vsftpd.pam")));
+}
+
 FtpTlsChange set_ftp_tls_required(bool required) {
     const std::string file = VSFTPD_CONF;
     std::string text;

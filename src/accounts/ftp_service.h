@@ -14,6 +14,10 @@ std::string restart_ftp();
 // After a change of its unit. A service that somebody has stopped stays stopped.
 void reload_ftp();
 
+// Boot step: without this file the service would ask PAM's rules for services that it doesn't know, and
+// they let in every account of the host.
+void ensure_ftp_pam_service();
+
 // Requires TLS of FTP clients, or doesn't, and restarts the service.
 struct FtpTlsChange {
     bool written = false;  // it counts, from the service's next start at the latest

@@ -19,7 +19,6 @@
 #include "storage/sizes.h"
 #include "storage/usage.h"
 #include "web/forms.h"
-#include "web/guards.h"
 #include "web/pages.h"
 
 namespace zarn::admin {

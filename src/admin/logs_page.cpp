@@ -12,7 +12,6 @@
 #include "platform/router.h"
 #include "platform/text.h"
 #include "web/forms.h"
-#include "web/guards.h"
 #include "web/pages.h"
 
 namespace zarn::admin {

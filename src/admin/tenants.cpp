@@ -27,7 +27,6 @@
 #include "storage/vault_names.h"
 #include "vault/index.h"
 #include "web/forms.h"
-#include "web/guards.h"
 #include "web/pages.h"
 
 namespace zarn::admin {

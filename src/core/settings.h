@@ -11,11 +11,9 @@
 #pragma once
 
 #include <concepts>
-#include <functional>
 #include <memory>
 #include <mutex>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "core/register.h"

@@ -1,7 +1,6 @@
 // How times, sizes and names are shown to people.
 #pragma once
 
-#include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>

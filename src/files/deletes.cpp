@@ -1,7 +1,5 @@
 #include "files/deletes.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 
 #include "core/show.h"

@@ -295,7 +295,6 @@ Response move_folder() {
     const std::string path = sent_place("path"), destination = sent_place("dest");
     const std::string target = join_path(destination, base_name(path));
     if (!is_folder(destination)) return back(here, "Destination folder does not exist.");
-    if (storage::is_away(destination)) return back(here, AWAY);
     if (target == path) return redirect(here);
     try {
         const Moved moved = move_whole(MoveNotes({{path, target}}), path, target);

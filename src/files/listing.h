@@ -9,7 +9,6 @@
 #include <sys/stat.h>
 
 #include <string>
-#include <string_view>
 
 #include "platform/json.h"
 

@@ -32,6 +32,7 @@ using std::chrono::seconds;
 constexpr const char* LIVE = "/etc/letsencrypt/live";
 constexpr const char* CERTBOT_HOOKS = "/etc/letsencrypt/renewal-hooks/deploy";
 constexpr const char* PANEL_SITE = "/etc/apache2/sites-available/zarnstorage.conf";
+constexpr const char* APACHE_ROOM = "/etc/apache2/conf-enabled/zarnstorage-room.conf";
 
 // Puts an issued certificate in use. certbot runs it after a renewal, the panel after the first
 // time. Apache must find a pair that fits whenever the power goes: both files are links into one
@@ -318,9 +319,12 @@ void ensure_le_renewal() {
 void ensure_web_redirects() {
     const std::string folder = join_path(INSTALL_DIR, "deploy/apache"),
                       script = join_path(folder, "apply-web-redirects.sh"),
-                      newest = join_path(folder, "zarnstorage.conf");
+                      newest = join_path(folder, "zarnstorage.conf"),
+                      room = join_path(folder, "room-for-clients.conf");
     if (apache_control().empty() || !exists(script)) return;
-    if (is_file(PANEL_SITE) && first_line(PANEL_SITE) == first_line(newest)) return;
+    if (is_file(PANEL_SITE) && first_line(PANEL_SITE) == first_line(newest) &&
+        is_file(APACHE_ROOM) && read_file(APACHE_ROOM) == read_file(room))
+        return;
     const RunResult result = run({"bash", script}, {.timeout = seconds(180)});
     if (!result.ok()) {
         const std::string why = trim(result.err);

@@ -397,7 +397,8 @@ void apply_net_hardening() {
     } catch (const OsError& error) {
         log_warning("net-hardening: could not write %s: %s", NET_HARDEN_SYSCTL, error);
     }
-    drop_icmp_timestamps();
+    guard_v4();
+    guard_v6();
     try {
         sysctl_set({{"net.ipv4.tcp_timestamps", "0"}});
     } catch (const ValueError& error) {

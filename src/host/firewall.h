@@ -43,7 +43,8 @@ json_object fw_status();
 
 // --- At the start ---
 void fw_restore_on_boot();
-// Whether the firewall is on or not, the host doesn't tell strangers how long it has been up.
+// Whether the firewall is on or not, the host doesn't tell strangers how long it has been up, and one
+// address can't take all places.
 void apply_net_hardening();
 
 }  // namespace zarn::host

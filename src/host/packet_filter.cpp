@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <future>
 
+#include "core/constants.h"
 #include "host/address_forms.h"
 #include "host/public_dl.h"
 #include "platform/log.h"
@@ -17,6 +18,9 @@ using std::chrono::seconds;
 // Answers of the network's own DHCP server: the question goes to a whole group, so they don't count
 // as replies.
 constexpr const char* DHCPV6 = "-s fe80::/10 -p udp -m udp --dport 546 -j ACCEPT";
+
+constexpr int MOST_CONNECTIONS = 300;  // of one address: plenty for an office
+constexpr int MOST_OF_JOBS = 4000;
 
 // Root's tools are often missing on the PATH of a service.
 std::string path_of_tool(const std::string& name) {
@@ -78,17 +82,37 @@ std::vector<std::string> filter_table(const std::string& rules) {
     return end == lines.end() ? std::vector<std::string>() : std::vector(begin, end + 1);
 }
 
-// Puts a rule before all others, unless there is one like it.
-void ensure_first(const std::string& name, const std::string& rule) {
+// Puts a rule before all others of its chain, unless there is one like it. A kernel that doesn't know
+// it does without.
+void ensure_first(const std::string& name, const std::string& chain, const std::string& rule) {
     const std::string tool = find_program(name);
     if (tool.empty()) return;
     const auto done = [&](const std::string& how) {
         return run(split_words(tool + " " + how + " " + rule), {.timeout = seconds(15)}).ok();
     };
     try {
-        done("-C INPUT") || done("-I INPUT 1");
+        done("-C " + chain) || done("-I " + chain + " 1");
     } catch (const std::runtime_error&) {  // it hangs
     }
+}
+
+// One address can't take the places of all others in Apache; the FTP service counts its own clients.
+// With IPv6 whoever has one address has as many as he likes, up to such a network.
+void limit_connections(const char* tool, int network_bits) {
+    ensure_first(
+        tool, "INPUT",
+        format("! -i lo -p tcp --syn -m multiport ! --dports 21,%d:%d -m connlimit "
+               "--connlimit-above %d --connlimit-mask %d -j REJECT --reject-with tcp-reset",
+               FTP_PASV_MIN, FTP_PASV_MAX, MOST_CONNECTIONS, network_bits));
+}
+
+// The kernel remembers every connection, also each single packet of a script that asks many addresses,
+// and lets nobody in when it can't remember more. Scripts run in this group.
+void limit_jobs(const char* tool) {
+    ensure_first(tool, "OUTPUT",
+                 format("-m owner --gid-owner %s --suppl-groups -m conntrack --ctstate NEW "
+                        "-m connlimit --connlimit-above %d --connlimit-mask 0 -j DROP",
+                        JOB_NET_GROUP, MOST_OF_JOBS));
 }
 
 }  // namespace
@@ -111,9 +135,11 @@ Rules rules_in_force(seconds patience) {
 
 void load_v4(const std::string& rules) {
     load("iptables-restore", rules);
+    guard_v4();
 }
 void load_v6(const std::string& rules) {
     load("ip6tables-restore", rules);
+    guard_v6();
 }
 bool has_v4() {
     return installed("iptables-restore");
@@ -173,12 +199,18 @@ std::string without_port_80(const std::string& rules) {
     return join(kept, "\n");
 }
 
-void drop_icmp_timestamps() {
-    ensure_first("iptables", "-p icmp --icmp-type timestamp-request -j DROP");
+void guard_v4() {
+    ensure_first("iptables", "INPUT", "-p icmp --icmp-type timestamp-request -j DROP");
+    limit_connections("iptables", 32);
+    limit_jobs("iptables");
+}
+void guard_v6() {
+    limit_connections("ip6tables", 48);
+    limit_jobs("ip6tables");
 }
 
 void let_dhcpv6_in() {
-    ensure_first("ip6tables", DHCPV6);
+    ensure_first("ip6tables", "INPUT", DHCPV6);
 }
 
 }  // namespace zarn::host

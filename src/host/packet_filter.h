@@ -46,8 +46,10 @@ class OpenPort {
 // Without the openings of port 80 for a certificate, which end by themselves.
 std::string without_port_80(const std::string& rules);
 
-// ICMP timestamps tell strangers how long the host has been up.
-void drop_icmp_timestamps();
+// What holds whoever may come, also after each load: strangers aren't told how long the host has been
+// up, and neither one address nor all jobs together take the places of others.
+void guard_v4();
+void guard_v6();
 // For rules that were saved before allow_only() had this one.
 void let_dhcpv6_in();
 

@@ -6,7 +6,6 @@
 #include <string>
 
 #include "platform/http.h"
-#include "platform/json.h"
 
 namespace zarn::media {
 

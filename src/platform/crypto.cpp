@@ -6,7 +6,6 @@
 #include <openssl/hmac.h>
 
 #include <condition_variable>
-#include <cstdlib>
 #include <limits>
 #include <mutex>
 

@@ -56,12 +56,12 @@ json_array newest_flashes(const json_array& flashes, size_t room) {
     json_array kept;
     for (size_t i = flashes.size(); i-- > 0;) {
         json flash = flashes[i];
+        const std::string text = text_of(flash.as_array()[1]);
+        size_t characters = length(text);
         size_t size = dump_json(flash).size() + 2;
         while (kept.empty() && size > room) {
-            json& text = flash.as_array()[1];
-            size_t characters = length(text_of(text)) / 2;
-            if (!characters) return kept;
-            text = cut(text_of(text), characters) + "…";
+            if (!(characters /= 2)) return kept;
+            flash.as_array()[1] = cut(text, characters) + "…";
             size = dump_json(flash).size() + 2;
         }
         if (size > room) break;

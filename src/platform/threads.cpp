@@ -23,7 +23,7 @@ void start_thread(const std::string& name, std::function<void()> work) {
 
 void start_and_wait(const std::string& name, std::function<void()> work,
                     std::chrono::seconds at_most) {
-    const auto end = std::make_shared<std::promise<void>>();  // broken when the work throws
+    auto end = std::make_shared<std::promise<void>>();  // broken when the work throws
     std::future<void> ended = end->get_future();
     start_thread(name, [end = std::move(end), work = std::move(work)]() mutable {
         const auto last = std::move(end);

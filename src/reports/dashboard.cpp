@@ -10,7 +10,6 @@
 #include "storage/quota.h"
 #include "storage/quota_mail.h"
 #include "storage/sizes.h"
-#include "web/guards.h"
 #include "web/login_log.h"
 #include "web/pages.h"
 

@@ -1,7 +1,6 @@
 #include "reports/figures.h"
 
 #include <algorithm>
-#include <cmath>
 #include <ctime>
 #include <map>
 

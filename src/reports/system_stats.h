@@ -2,9 +2,7 @@
 #pragma once
 
 #include <map>
-#include <string>
 #include <string_view>
-#include <utility>
 #include <vector>
 
 #include "platform/json.h"

@@ -1,8 +1,6 @@
 // Tells the owner of a job that a run has failed.
 #pragma once
 
-#include <string>
-
 #include "scheduler/jobs.h"
 #include "scheduler/runs.h"
 

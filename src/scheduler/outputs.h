@@ -1,7 +1,6 @@
 // How the files that a run made reach the storage of its owner.
 #pragma once
 
-#include <optional>
 #include <stdexcept>
 #include <string>
 #include <vector>

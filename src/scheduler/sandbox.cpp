@@ -114,6 +114,7 @@ void add_mounts(Properties& unit, const RunFolders& folders) {
 // The internet, but not the box itself: a script must not come back in through the panel or FTP.
 void add_network(Properties& unit, const Job& job) {
     if (!job_may_use_net(job)) return unit.add("PrivateNetwork=yes");
+    unit.add("SupplementaryGroups=%s", JOB_NET_GROUP);
     std::vector<std::string> denied{"127.0.0.0/8", "::1/128", "link-local", "multicast"};
     for (const std::string& own : ipv4_addrs()) denied.push_back(own + "/32");
     for (const std::string& own : global_ipv6_addrs()) denied.push_back(own + "/128");

@@ -4,7 +4,6 @@
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/process.h"
-#include "platform/text.h"
 #include "platform/threads.h"
 #include "scheduler/sandbox.h"
 

@@ -1,7 +1,5 @@
-#include "accounts/links.h"
 #include "accounts/users.h"
 #include "accounts/validate.h"
-#include "core/constants.h"
 #include "core/settings.h"
 #include "core/texts.h"
 #include "host/address_forms.h"

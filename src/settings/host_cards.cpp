@@ -6,7 +6,6 @@
 #include "host/clock.h"
 #include "host/network.h"
 #include "platform/crypto.h"
-#include "platform/sntp.h"
 #include "platform/text.h"
 #include "scheduler/schedule.h"
 #include "settings/settings_page.h"

@@ -5,7 +5,6 @@
 // A new card is a file that defines it, with its template, and a line of the list below.
 #pragma once
 
-#include <string>
 #include <string_view>
 #include <vector>
 

@@ -8,6 +8,7 @@
 #include <functional>
 #include <thread>
 
+#include "accounts/ftp_guesses.h"
 #include "core/constants.h"
 #include "platform/files.h"
 #include "platform/folder.h"
@@ -138,6 +139,7 @@ void start_session_watch() {
         for (;; std::this_thread::sleep_for(std::chrono::seconds(5))) {
             try {
                 end_stray_sessions();
+                accounts::note_ftp_guesses();
             } catch (...) {
                 log_exception("could not look at the FTP sessions");
             }

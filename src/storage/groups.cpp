@@ -1,8 +1,6 @@
 #include "storage/groups.h"
 
-#include <fcntl.h>
 #include <grp.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <map>

@@ -4,8 +4,6 @@
 #include <sys/statvfs.h>
 
 #include <algorithm>
-#include <cmath>
-#include <map>
 #include <mutex>
 #include <set>
 #include <thread>
@@ -26,7 +24,6 @@
 #include "storage/paths.h"
 #include "storage/quota_mail.h"
 #include "storage/sizes.h"
-#include "storage/vault_names.h"
 
 namespace zarn::storage {
 namespace {

@@ -15,7 +15,6 @@
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
 #include "storage/usage.h"
-#include "storage/vault_names.h"
 
 namespace zarn::storage {
 namespace {

@@ -111,8 +111,16 @@ std::string repair_ftp_sessions() {
         {"force_dot_files=YES", ""},
         {"use_localtime=NO", "use_localtime=YES"},
         {"utf8_filesystem=YES", ""},
+        {"ssl_tlsv1=YES", "ssl_tlsv1=NO"},
+        {"syslog_enable=YES", ""},
     };
     change_ftp_settings([&](Lines& lines) {
+        // Only both together: without the service's own list, another service of PAM may let in anybody.
+        if (std::ranges::find(lines, "pam_service_name=vsftpd") != lines.end()) {
+            std::ranges::replace(lines, "pam_service_name=vsftpd",
+                                 "pam_service_name=zarnstorage-ftp");
+            std::ranges::replace(lines, "userlist_enable=YES", "userlist_enable=NO");
+        }
         for (const auto& [line, old] : NEWER) {
             const std::string key(line, std::string_view(line).find('=') + 1);
             if (*old) std::ranges::replace(lines, old, line);

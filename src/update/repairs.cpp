@@ -16,7 +16,7 @@ const std::vector<Repair>& all_repairs() {  // in the order in which they run
         {"2.43-vault-quota-notice", repair_vault_quota_notice},
         {"2.43-tenant-groups", repair_tenant_groups},
         {"2.26-web-folder-owners", repair_web_folder_owners},
-        {"2.55-ftp-sessions", repair_ftp_sessions},
+        {"2.55-ftp-service", repair_ftp_sessions},
     };
     return repairs;
 }

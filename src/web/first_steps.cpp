@@ -5,7 +5,6 @@
 #include "core/texts.h"
 #include "platform/log.h"
 #include "platform/router.h"
-#include "web/guards.h"
 #include "web/pages.h"
 #include "web/terms.h"
 

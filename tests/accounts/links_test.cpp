@@ -8,7 +8,6 @@
 #include "core/settings.h"
 #include "platform/process.h"
 #include "platform/router.h"
-#include "platform/text.h"
 #include "routes.h"
 
 namespace zarn::web {

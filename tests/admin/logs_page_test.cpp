@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "platform/files.h"
-#include "platform/text.h"
 #include "support/panel.h"
 
 namespace zarn::admin {

@@ -8,7 +8,6 @@
 #include "admin/fixture.h"
 #include "admin/tenant_deletion.h"
 #include "core/db.h"
-#include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/folder.h"
 #include "platform/process.h"

@@ -32,14 +32,14 @@ class Panel:
             env={**os.environ, "ZARN_NO_UPDATE": "1", "ZARN_STORAGE_ROOT": self.storage, "QUENLO_DIR": self.data})
         self.line = http.client.HTTPConnection("127.0.0.1", 8000)
         self.sent = {}  # the headers of whoever is signed in
-        while self.program.poll() is None:
+        for _ in range(600):
             try:
                 self.ask("GET", "/healthz")
-                break
+                return self
             except ConnectionRefusedError:
                 self.line.close()
                 time.sleep(0.05)
-        return self
+        raise TimeoutError("the panel didn't answer within half a minute")
 
     def __exit__(self, *_):
         self.program.kill()

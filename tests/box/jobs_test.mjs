@@ -175,6 +175,19 @@ for client in (lambda: requests.get('http://friend.example:9001'), lambda: param
     // Connections get none of FTP's by chance either.
     assert.equal(inside("cat", "/proc/sys/net/ipv4/ip_local_reserved_ports").trim(), "40000-40100");
   });
+  await t.test("one that asks thousands of addresses leaves the kernel room for others", async () => {
+    await start(acme, "scan", `import socket, time
+end = time.time() + 5
+while time.time() < end:
+    with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as line:
+        for port in range(7000, 7040):
+            try: line.sendto(b'x', ('10.77.0.1', port))
+            except PermissionError: pass
+`, { python: true, net: true });
+    assert.equal((await result(acme)).status, "Success");
+    const connections = Number(inside("cat", "/proc/sys/net/netfilter/nf_conntrack_count"));
+    assert.ok(connections > 1000 && connections < 5000, `it remembers ${connections}`);
+  });
   await t.test("two run at once, the third is told to wait", async () => {
     await start(rival, "second", "sleep 4001", { output: "— rival-nas" });
     await until("the second never began", () => sleeping(4001));

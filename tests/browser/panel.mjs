@@ -10,6 +10,7 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { randomBytes, scryptSync } from "node:crypto";
+import { setDefaultResultOrder } from "node:dns";
 import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
@@ -17,6 +18,8 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { fileURLToPath } from "node:url";
 import { chromium } from "playwright-core";
+
+setDefaultResultOrder("ipv4first");  // the panel isn't on ::1, and Node 18 asks no second address
 
 const program = process.env.ZARN_PROGRAM ?? fileURLToPath(new URL("../../build/test/zarnstorage", import.meta.url));
 export const passwordOf = (name) => `password of ${name}`;
@@ -109,8 +112,13 @@ export async function startPanel(settings, { fill = () => {}, root: system = "/"
            ZARN_BIND_PORT: String(port), ...env },
   });
   const said = () => readFileSync(output, "utf8");
-  while (!(await fetch(url + "/healthz").then((reply) => reply.ok, () => false))) {
+  const signal = AbortSignal.timeout(30_000);
+  while (!(await fetch(url + "/healthz", { signal }).then((reply) => reply.ok, () => false))) {
     if (child.exitCode !== null) throw new Error("the panel ended while starting:\n" + said());
+    if (signal.aborted) {
+      child.kill("SIGKILL");
+      throw new Error(`the panel didn't answer at ${url} within half a minute:\n` + said());
+    }
     await new Promise((done) => setTimeout(done, 10));
   }
 

@@ -1,4 +1,3 @@
-#include "files/folder_pages.h"
 
 #include <fcntl.h>
 #include <sys/mount.h>

@@ -14,7 +14,6 @@
 
 #include "core/db.h"
 #include "core/settings.h"
-#include "host/certificates.h"
 #include "host/packet_filter.h"
 #include "platform/clock.h"
 #include "platform/files.h"
@@ -350,6 +349,20 @@ TEST_F(Firewall, NoListComesBackAfterItWasSwitchedOff) {
     EXPECT_FALSE(fw_confirm(waiting));
     fw_restore_on_boot();
     EXPECT_EQ(guests(), EVERYBODY);
+}
+
+TEST_F(Firewall, OneAddressCantTakeThePlacesOfAllWhetherItIsOnOrOff) {
+    const std::string is_limited =
+        "for tool in iptables ip6tables; do test $($tool -S INPUT | grep -c connlimit) = 1; done";
+    apply_net_hardening();
+    EXPECT_EQ(refusal_of([&] { sh(is_limited); }), "");
+    ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"10.9.0.2/32"}, "?")));
+    EXPECT_EQ(refusal_of([&] { sh(is_limited); }), "");
+    restart_host();
+    fw_restore_on_boot();
+    EXPECT_EQ(refusal_of([&] { sh(is_limited); }), "");
+    fw_disable();
+    EXPECT_EQ(refusal_of([&] { sh(is_limited); }), "");
 }
 
 TEST_F(Firewall, AFilterForIPv6ThatDoesntWorkIsInNobodysWayWithoutIPv6) {

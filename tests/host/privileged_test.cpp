@@ -5,7 +5,6 @@
 #include <unistd.h>
 
 #include "platform/files.h"
-#include "platform/text.h"
 #include "support/panel.h"
 
 namespace zarn::host {

@@ -4,7 +4,6 @@
 #include "platform/text.h"
 #include "platform/tree.h"
 
-#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <unistd.h>
 

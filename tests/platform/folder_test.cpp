@@ -1,6 +1,5 @@
 #include "platform/folder.h"
 
-#include <dirent.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <unistd.h>

@@ -294,6 +294,13 @@ TEST(Session, ShowsFlashesOnceAndCutsThemToFitTheCookie) {
     kept = Session::open(cookie, "s").take_flashes();
     EXPECT_TRUE(kept.back().second.ends_with("x…"));
     EXPECT_EQ(Session::open(cookie, "s").text("user"), "admin");
+
+    for (size_t size = 2850; size < 3000; size++) {  // there comes a point where none fits
+        Session full;
+        full.set("most of it", std::string(size, 'x'));
+        full.flash("one more");
+        EXPECT_EQ(Session::open(full.seal("s"), "s").text("most of it").size(), size);
+    }
 }
 
 TEST(Response, KeepsOutsideTextOutOfItsHeaders) {

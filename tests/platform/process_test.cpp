@@ -7,6 +7,7 @@
 
 #include "platform/clock.h"
 #include "platform/files.h"
+#include "platform/threads.h"
 #include "support/panel.h"
 
 using namespace zarn;
@@ -81,4 +82,15 @@ TEST(Process, OutputsCanBeTakenAsTheyCome) {
     EXPECT_EQ(result.out, "");
     EXPECT_EQ(result.err, "err\n");
     EXPECT_EQ(taken, "out\n");
+}
+
+TEST(Threads, WaitingEndsWithTheWorkOrAfterItsTime) {
+    auto waited = [](std::function<void()> work) {
+        const double start = steady_now();
+        start_and_wait("work", std::move(work), 2s);
+        return steady_now() - start;
+    };
+    EXPECT_LT(waited([] {}), 1);
+    EXPECT_LT(waited([] { throw ValueError("failed at once"); }), 1);
+    EXPECT_GE(waited([] { std::this_thread::sleep_for(3s); }), 2);
 }

@@ -8,7 +8,6 @@
 #include <thread>
 
 #include "core/db.h"
-#include "platform/clock.h"
 #include "platform/crypto.h"
 #include "platform/files.h"
 #include "platform/process.h"

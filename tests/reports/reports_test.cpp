@@ -1,8 +1,6 @@
 // The figures of the reports, as the page, the table and the PDF show them.
 #include <gtest/gtest.h>
 
-#include <ctime>
-
 #include "core/db.h"
 #include "platform/clock.h"
 #include "platform/files.h"

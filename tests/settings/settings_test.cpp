@@ -2,7 +2,6 @@
 #include <sys/mount.h>
 #include <sys/stat.h>
 
-#include "accounts/passwords.h"
 #include "core/constants.h"
 #include "core/register.h"
 #include "host/clock.h"

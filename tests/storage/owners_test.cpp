@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
-#include <atomic>
 #include <future>
 #include <optional>
 #include <thread>
@@ -22,10 +21,8 @@
 #include "storage/datastores.h"
 #include "storage/ftp_accounts.h"
 #include "storage/groups.h"
-#include "storage/paths.h"
 #include "storage/quota.h"
 #include "storage/sizes.h"
-#include "storage/vault_names.h"
 #include "support/mail_server.h"
 #include "support/panel.h"
 #include "support/trouble.h"

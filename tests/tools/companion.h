@@ -7,7 +7,6 @@
 
 #include "platform/files.h"
 #include "platform/process.h"
-#include "platform/text.h"
 #include "support/panel.h"
 
 namespace zarn::testing {

@@ -136,17 +136,24 @@ TEST_F(Repairs, BringTheHostUpToDate) {
 
 TEST_F(Repairs, KeepFtpSessionsInTheirHomesAndLeaveRoomForOthers) {
     const std::string closed = "chmod_enable=NO\ncmds_denied=SITE\n",
-                      more = "force_dot_files=YES\nuse_localtime=NO\nutf8_filesystem=YES",
+                      more =
+                          "force_dot_files=YES\nuse_localtime=NO\nutf8_filesystem=YES\n"
+                          "ssl_tlsv1=YES\nsyslog_enable=YES",
                       chosen = "max_per_ip=3\nchmod_enable=YES\ncmds_denied=\n" + more + "\n";
     for (const auto& [had, has] : std::vector<std::pair<std::string, std::string>>{
              {"listen=YES\n", "listen=YES\nmax_per_ip=300\n" + closed + more + "\n"},
              {"max_per_ip=0\nuse_localtime=YES", "max_per_ip=300\nuse_localtime=NO\n" + closed +
-                                                     "force_dot_files=YES\nutf8_filesystem=YES"},
+                                                     "force_dot_files=YES\nutf8_filesystem=YES\n"
+                                                     "ssl_tlsv1=YES\nsyslog_enable=YES"},
+             {"userlist_enable=YES\npam_service_name=vsftpd\n" + chosen,
+              "userlist_enable=NO\npam_service_name=zarnstorage-ftp\n" + chosen},
+             {"userlist_enable=YES\npam_service_name=mine\n" + chosen,
+              "userlist_enable=YES\npam_service_name=mine\n" + chosen},
              {chosen, chosen}}) {
         replace_file(VSFTPD_CONF, had);
         repair_ftp_sessions();
         EXPECT_EQ(read_file(VSFTPD_CONF), has);
-        EXPECT_EQ(commands(), "systemctl try-restart vsftpd\n");
+        EXPECT_EQ(commands(), "systemctl daemon-reload\nsystemctl try-restart vsftpd\n");
     }
 }
 

@@ -17,7 +17,6 @@
 #include "support/panel.h"
 #include "web/answers.h"
 #include "web/globals.h"
-#include "web/guards.h"
 #include "web/icons.h"
 #include "web/sessions.h"
 #include "web/terms.h"
