@@ -53,7 +53,8 @@ RunResult make_again(const HostUser& user, const std::string& stored_password) {
         account_tool({"useradd", "-M", "-d", user.home, "-s", user.shell, "-u",
                       std::to_string(user.id), "-g", std::to_string(user.group), user.name});
     if (!made.ok()) return made;
-    const std::string password = stored_password.empty() ? "!" : stored_password;  // never without one
+    // Never without one.
+    const std::string password = stored_password.empty() ? "!" : stored_password;
     return account_tool({"chpasswd", "-e"}, user.name + ":" + password + "\n");
 }
 

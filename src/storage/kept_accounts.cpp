@@ -108,7 +108,7 @@ void keep_accounts() {
             d.run("INSERT OR REPLACE INTO ftp_accounts(host, accounts) VALUES(?, ?)", host,
                   accounts);
         });
-    } catch (const std::exception& error) {  // a full disk, perhaps: the accounts themselves are fine
+    } catch (const std::exception& error) {  // a full disk, perhaps: the accounts are fine
         log_warning("the FTP accounts aren't kept with the settings: %s", error);
     }
 }
