@@ -129,7 +129,8 @@ void install_newest() {
     sanity_new_dir(staging_folder());
 
     set_update("applying", format("Installing v%s…", version), 88);
-    install_packages(staging_folder());  // without a new library it couldn't even start
+    // Without a new library it couldn't even start.
+    install_packages(staging_folder());
     remember_try();  // the watchdog may take it back
     install_release(staging_folder(), version);
     waiting = version;
