@@ -37,7 +37,7 @@ const until = async (what, reached) => {
 // What stands on the host beside the panel's own folder, what people keep and what differs each time.
 const PLACES = "etc usr/lib/systemd usr/local";
 const host = () => inside("sh", "-c", `cd / && find ${PLACES} -path etc/quenlo -prune -o -type l -printf '%l  %p\\n' -o -type f ! -name '*-' ! -name '*.bak' ! -name '*.before-*' -exec sha256sum {} + | sort -k 2
-  dpkg-query -W -f '\${db:Status-Abbrev} \${Package}\\n'`);
+  dpkg-query -W -f '\${db:Status-Abbrev} \${Package}\\n'`).split("\n");
 
 test("releases from the update server", async (t) => {
   // The packages that ours needs come first, to know what it does to the host by itself.
@@ -71,7 +71,9 @@ test("releases from the update server", async (t) => {
     assert.match(inside("cat", "/etc/quenlo/logs/app.log"), /self-update to v99.1 finalized/);
     assert.equal(inside("find", "/opt/zarnstorage", "!", "-user", "root"), "");
     await until("not everything came along", () => inside("sh", "-c", "ls /opt/zarnstorage/deploy | grep to-do || true") === "");
-    assert.deepEqual(host().split("\n"), installed.split("\n"), "an installation brings more, or an update does");
+    const updated = host();
+    assert.deepEqual(updated.filter((line) => !installed.includes(line)), [], "an update has brought it alone");
+    assert.deepEqual(installed.filter((line) => !updated.includes(line)), [], "an update hasn't brought it");
     inside("cmp", watchdog, "/opt/zarnstorage/deploy/watchdog/zarn-watchdog.dist/zarn-watchdog");
     // The log still says where an error arose.
     inside("sh", "-c", "rm -f /etc/fstab && mkdir /etc/fstab");
