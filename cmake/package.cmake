@@ -1,12 +1,14 @@
-# The Debian package: `cpack` in a release build. The program folder is /opt/zarnstorage; everything
-# else of the host is set up by deploy/debian/postinst.
+# The Debian package: `cpack` in a release build. The program folder is /opt/zarnstorage; what stands
+# elsewhere on the host is listed in deploy/set-up-host.
 install(TARGETS zarnstorage DESTINATION .)
 install(DIRECTORY ${CMAKE_BINARY_DIR}/static DESTINATION . PATTERN zarnstorage-help-*.pdf EXCLUDE)
-install(DIRECTORY deploy DESTINATION . USE_SOURCE_PERMISSIONS
-        PATTERN debian EXCLUDE PATTERN *.service EXCLUDE PATTERN *.timer EXCLUDE)
-file(GLOB units CONFIGURE_DEPENDS deploy/*.service deploy/*/*.service deploy/*/*.timer)
-install(FILES ${units} DESTINATION /lib/systemd/system)
-install(FILES deploy/vsftpd-sessions.conf DESTINATION /lib/systemd/system/vsftpd.service.d RENAME zarnstorage.conf)
+install(DIRECTORY deploy DESTINATION . USE_SOURCE_PERMISSIONS PATTERN debian EXCLUDE)
+install(DIRECTORY deploy/host/ DESTINATION /)
+
+# What the panel calls and what answers in front of it.
+set(packages "systemd, dbus, apache2, vsftpd, openntpd, openssl, ca-certificates, python3, passwd, procps, e2fsprogs, util-linux-extra, iproute2, iptables, cron, fdisk, ifupdown, isc-dhcp-client | dhcp-client, tzdata${JOB_LIBRARY_PACKAGES}")
+file(WRITE ${CMAKE_BINARY_DIR}/deploy/packages "${packages}")
+install(FILES ${CMAKE_BINARY_DIR}/deploy/packages DESTINATION deploy)
 install(FILES deploy/debian/copyright DESTINATION /usr/share/doc/zarnstorage)
 
 set(CMAKE_INSTALL_PREFIX /opt/zarnstorage)
@@ -24,9 +26,7 @@ set(CPACK_DEBIAN_FILE_NAME DEB-DEFAULT)
 set(CPACK_DEBIAN_PACKAGE_SECTION admin)
 set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS ON)
 find_program(SHLIBDEPS dpkg-shlibdeps REQUIRED)  # without it the package would depend on no library
-# What the panel calls and what answers in front of it.
-set(CPACK_DEBIAN_PACKAGE_DEPENDS
-    "systemd, dbus, apache2, vsftpd, openntpd, openssl, ca-certificates, python3, passwd, procps, e2fsprogs, util-linux-extra, iproute2, iptables, cron, fdisk, ifupdown, isc-dhcp-client | dhcp-client, tzdata${JOB_LIBRARY_PACKAGES}")
+set(CPACK_DEBIAN_PACKAGE_DEPENDS "${packages}")
 set(CPACK_DEBIAN_PACKAGE_CONTROL_EXTRA
     ${CMAKE_SOURCE_DIR}/deploy/debian/postinst ${CMAKE_SOURCE_DIR}/deploy/debian/prerm
     ${CMAKE_SOURCE_DIR}/deploy/debian/postrm)

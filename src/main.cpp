@@ -35,6 +35,7 @@
 #include "storage/datastores.h"
 #include "storage/ftp_accounts.h"
 #include "storage/ftp_sessions.h"
+#include "storage/kept_accounts.h"
 #include "storage/quota.h"
 #include "update/checker.h"
 #include "update/repairs.h"
@@ -56,8 +57,10 @@ struct BootStep {
 const std::vector<BootStep>& boot_steps() {
     static const std::vector<BootStep> steps = {
         {"update", update::update_finalize_boot},
+        {"FTP accounts of another host", storage::bring_accounts_along, true},
         {"FTP homes", storage::open_homes_to_ftp, true},
         {"FTP sign-ins", accounts::ensure_ftp_pam_service, true},
+        {"FTP settings", accounts::restore_ftp_settings, true},
         {"boot repairs", update::start_boot_repairs},
         {"help book", reports::start_help_prewarm},
         {"IPv6 switch", host::apply_ipv6_state_at_boot, true},

@@ -3,14 +3,18 @@
 # newest mark in its first line. A former one is kept beside it, and one that somebody has changed stays,
 # unless its mark is gone.
 set -euo pipefail
-wanted=$(dirname "$0")/zarnstorage.conf
+here=$(dirname "$0")
+wanted=$here/zarnstorage.conf
 site=/etc/apache2/sites-available/zarnstorage.conf
 brought=$site.brought  # as it was put there, which tells whether somebody has changed it since
 
-if grep -qxsF "$(head -n 1 "$wanted")" $site ||
-    { grep -qs '^# zarnstorage-vhost ' $site && [ -e $brought ] && ! cmp -s $brought $site; }; then
-    cmp -s "$wanted" $site || echo "zarnstorage: kept your own $site."
-else
+# The note can be missing or another release's: older ones left none.
+nobody_changed() {
+    cmp -s $brought $site || grep -qF "$(sha256sum <$site | cut -c -64)" "$here/released-sites"
+}
+if [ -e $site ] && grep -q '^# zarnstorage-vhost ' $site && ! nobody_changed; then
+    echo "zarnstorage: kept your own $site. That of this release is $wanted."
+elif ! cmp -s "$wanted" $site; then
     if [ -e $site ]; then
         cp $site $site.bak
         echo "zarnstorage: replaced $site; the former file is $site.bak."
@@ -23,8 +27,8 @@ if cmp -s "$wanted" $site; then cp $site $brought; fi
 # Apache takes all of its new limits only when it starts anew. That would keep everybody out until the
 # last transfer has ended, so while there are any it makes do with room for 1024 until its next start.
 room=/etc/apache2/conf-enabled/zarnstorage-room.conf how=reload-or-restart
-if ! cmp -s "$(dirname "$0")/room-for-clients.conf" $room; then
-    cp "$(dirname "$0")/room-for-clients.conf" $room
+if ! cmp -s "$here/room-for-clients.conf" $room; then
+    cp "$here/room-for-clients.conf" $room
     [ -n "$(ss -Htn state established '( sport = :443 or sport = :8443 )')" ] || how=restart
 fi
 mkdir -p /var/www/zarnstorage-acme

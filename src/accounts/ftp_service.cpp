@@ -118,6 +118,25 @@ void apply_ftp_tls_at_boot() {
         log_warning("FTP service: %s", set_ftp_tls_required(required).message);
 }
 
+void restore_ftp_settings() {
+    if (!exists(VSFTPD_CONF)) return;
+    const std::string deploy = join_path(INSTALL_DIR, "deploy");
+    const RunResult result =
+        run({join_path(deploy, "set-keys"), VSFTPD_CONF, join_path(deploy, "vsftpd.conf")});
+    const std::string said = trim(result.ok() ? result.out : result.err);
+    if (said.empty()) return;
+    log_warning("FTP service: %s", said);
+    reload_ftp();
+}
+
+bool ftp_is_running() {
+    try {
+        return run({"systemctl", "is-active", "--quiet", "vsftpd"}, {.timeout = seconds(3)}).ok();
+    } catch (const std::runtime_error&) {
+        return true;
+    }
+}
+
 void ensure_nologin_shell() {
     const std::string file = "/etc/shells";
     try {

@@ -5,10 +5,9 @@
 
 namespace zarn::accounts {
 
-// Running backups go on while the service starts again: the panel's settings of its unit
-// (deploy/vsftpd-sessions.conf) end it alone. An older host gets these with its first repairs; until
-// then, nothing here ends the service while somebody is connected.
-constexpr const char* FTP_UNIT_SETTINGS =  // below "/lib" from a package, "/etc" from an update
+// Running backups go on while the service starts again: the panel's settings of its unit (in deploy/host)
+// end it alone. Until an older host has them, nothing here ends the service while somebody is connected.
+constexpr const char* FTP_UNIT_SETTINGS =  // below "/lib", or "/etc" from an older update
     "/systemd/system/vsftpd.service.d/zarnstorage.conf";
 // After a change of its settings. Why they don't count yet, "" when they do.
 std::string restart_ftp();
@@ -27,9 +26,15 @@ struct FtpTlsChange {
 };
 FtpTlsChange set_ftp_tls_required(bool required);
 
+// Boot step. With Debian's own file the service would take no TLS and let accounts read the host. One key
+// brings that file back, when a new release of Debian asks about it.
+void restore_ftp_settings();
+
 // What the settings say is in force after every start, also when the service was installed anew and
 // brought its own file.
 void apply_ftp_tls_at_boot();
+
+bool ftp_is_running();  // also true when nobody can tell
 
 // FTP accounts have no shell; the service only lets them in when "/etc/shells" knows that one.
 void ensure_nologin_shell();

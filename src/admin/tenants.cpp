@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "accounts/ftp_service.h"
 #include "accounts/links.h"
 #include "accounts/mail.h"
 #include "accounts/passwords.h"
@@ -179,6 +180,7 @@ Response edit_page(const std::string& name) {
                                        // By hand, or the settings are older than the suspension.
                                        {"locked", storage::any_ftp_locked(ftp)},
                                        {"accounts", ftp.size()}}},
+                                     {"ftp_down", !accounts::ftp_is_running()},
                                      {"mail_on", accounts::mail_configured()}});
 }
 

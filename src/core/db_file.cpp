@@ -59,6 +59,7 @@ CREATE INDEX IF NOT EXISTS idx_upload_link_files_link ON upload_link_files(link_
 CREATE TABLE IF NOT EXISTS folder_moves (
     id INTEGER PRIMARY KEY AUTOINCREMENT, source TEXT NOT NULL, target TEXT NOT NULL);
 CREATE TABLE IF NOT EXISTS left_homes (user INTEGER NOT NULL, home TEXT NOT NULL);
+CREATE TABLE IF NOT EXISTS ftp_accounts (host TEXT PRIMARY KEY, accounts TEXT NOT NULL);
 )";
 
 // Columns that came after their tables: a database from before them gets them here.

@@ -25,6 +25,7 @@ constexpr TextSet TZ_AREAS{"Africa",    "America", "Antarctica", "Arctic",  "Asi
                            "Australia", "Europe",  "Indian",     "Pacific", "Etc"};
 
 constexpr const char* NTP_HEADER = "# Managed by ZarnStorage — edit under Settings > Time & date.";
+const std::string FORMER_CONF = std::string(NTP_CONF) + ".bak";  // from before the panel's
 constexpr const char* LOCALTIME = "/etc/localtime";
 constexpr const char* TIMEZONE = "/etc/timezone";
 using std::chrono::seconds;
@@ -146,7 +147,7 @@ void set_ntp_servers(const std::vector<std::string>& hosts) {
     change_host("ntp_servers", json_array(hosts.begin(), hosts.end()), [&] {
         try {
             make_folders(parent_path(NTP_CONF));
-            if (exists(NTP_CONF)) replace_file(std::string(NTP_CONF) + ".bak", read_file(NTP_CONF));
+            if (exists(NTP_CONF)) replace_file(FORMER_CONF, read_file(NTP_CONF));
             replace_file(NTP_CONF, text);
         } catch (const OsError& error) {
             throw ValueError(format("Could not write %s: %s", NTP_CONF, error));
@@ -167,9 +168,10 @@ void set_ntp_servers(const std::vector<std::string>& hosts) {
 
 void apply_ntp_servers_at_boot() {
     if (!CONFIG.has("ntp_servers")) return;
-    // Whatever somebody has changed in the panel's own file stays.
-    if (exists(NTP_CONF) && read_file(NTP_CONF).starts_with(NTP_HEADER)) return;
-    log_warning("ntp: the host has time servers of its own — applying those of the settings");
+    // The host has had them: whatever its administrator changes in the file since then stays.
+    if (exists(FORMER_CONF) || (exists(NTP_CONF) && read_file(NTP_CONF).starts_with(NTP_HEADER)))
+        return;
+    log_warning("ntp: the settings come from another host — applying their time servers");
     set_ntp_servers(current_ntp_servers());
 }
 

@@ -7,6 +7,7 @@
 #include "accounts/users.h"
 #include "core/constants.h"
 #include "core/settings.h"
+#include "core/this_host.h"
 #include "host/address_forms.h"
 #include "host/certificates.h"
 #include "host/ipv6.h"
@@ -47,11 +48,6 @@ struct State {
 State& state() {
     static State& only = *new State;
     return only;
-}
-
-std::string this_host() {
-    constexpr const char* ID = "/etc/machine-id";
-    return exists(ID) ? trim(read_file(ID)) : "";
 }
 
 bool was_made_elsewhere() {

@@ -47,9 +47,9 @@ std::string parameter_file(std::string key) {
 
 }  // namespace
 
-RunResult run_priv(const Command& command) {
+RunResult run_priv(const Command& command, std::chrono::seconds timeout) {
     return run_unit("zarn-priv-", {"--wait", "--collect", "--service-type=oneshot"}, command,
-                    {.timeout = std::chrono::seconds(30)});
+                    {.timeout = timeout});
 }
 
 RunResult disk_priv(const Command& command, const std::string& input,

@@ -11,9 +11,10 @@
 
 namespace zarn::host {
 
-// At most 30 seconds, then a TimeoutError and the command is ended. Of a unit only the exit status
+// After the time-out comes a TimeoutError and the command is ended. Of a unit only the exit status
 // comes back: what the command itself writes is in the host's journal.
-RunResult run_priv(const std::vector<std::string>& command);
+RunResult run_priv(const std::vector<std::string>& command,
+                   std::chrono::seconds timeout = std::chrono::seconds(30));
 
 // For disks: with standard input, and with the command's own output.
 RunResult disk_priv(const std::vector<std::string>& command, const std::string& input = "",

@@ -30,8 +30,9 @@ void make_folders(const std::string& path) {
 
 bool remove_file(const std::string& path) {
     try {
-        const Folder folder(parent_path(path));
-        if (::unlinkat(folder.fd(), base_name(path).c_str(), 0) != 0) throw_errno(path);
+        const Folder folder = folder_of(path);
+        const std::string name = base_name(path);
+        if (::unlinkat(folder.fd(), c_path(name), 0) != 0) throw_errno(path);
         return true;
     } catch (const OsError& error) {
         if (error.code != ENOENT && error.code != ENOTDIR) throw;

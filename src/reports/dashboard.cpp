@@ -1,4 +1,5 @@
 #include "reports/dashboard.h"
+#include "accounts/ftp_service.h"
 #include "accounts/users.h"
 
 #include "core/show.h"
@@ -53,6 +54,8 @@ Response index() {
                  {"folder_tree", storage::list_folder_tree()},
                  {"mount", storage::storage_usage("", me)},
                  {"missing_disks", names_of(admin ? storage::missing_places() : Names())},
+                 {"linked_homes", names_of(admin ? storage::linked_homes() : Names())},
+                 {"ftp_down", admin && !accounts::ftp_is_running()},
                  {"away", !admin && storage::is_away(storage::jail_root())},
                  {"mylog", my_sign_ins(me)},
                  {"ftp_suspended", suspended},

@@ -71,6 +71,11 @@ int64_t number_of(const Datastore& store) {
     return parse_int(store.name.substr(std::string_view("datastore").size())).value_or(0);
 }
 
+bool is_link(const std::string& path) {
+    const auto status = lstat_of(path);
+    return status && S_ISLNK(status->st_mode);
+}
+
 }  // namespace
 
 bool is_datastore_name(std::string_view name) {
@@ -140,6 +145,15 @@ std::vector<std::string> missing_places() {
     return missing;
 }
 
+std::vector<std::string> linked_homes() {
+    std::vector<std::string> homes;
+    for (const std::string& tenant : accounts::tenant_names()) {
+        const std::string home = join_path(STORAGE_ROOT, tenant);
+        if (is_folder(home) && is_link(home)) homes.push_back(home);
+    }
+    return homes;
+}
+
 void watch_disks() {
     if (look_at_disks(watched_disks())) leave_counts_behind();
     look_at_counts();
@@ -168,8 +182,8 @@ bool is_away(const std::string& path) {
     if (is_on_missing_disk(path)) return true;
     // Whoever mounts his disk by hand has it in no table. But only his creation makes the home of a
     // tenant: without it the disk is away.
-    const std::string top = top_of(path);
-    return accounts::is_tenant(top) && !is_folder(join_path(STORAGE_ROOT, top));
+    const std::string top = top_of(path), home = join_path(STORAGE_ROOT, top);
+    return accounts::is_tenant(top) && (!is_folder(home) || is_link(home));
 }
 
 void require_disk(const std::string& path) {

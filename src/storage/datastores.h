@@ -36,6 +36,9 @@ std::vector<std::string> missing_disks();
 // Those, and the tenants' homes that aren't there although no missing disk of the table holds them: for
 // administrators to read.
 std::vector<std::string> missing_places();
+// Homes that somebody has replaced by a link, perhaps to a larger disk. Nothing keeps their tenants inside
+// what it leads to, so they count as away.
+std::vector<std::string> linked_homes();
 bool is_on_missing_disk(const std::string& real_path);
 // Whether what lies there is away. What is stored meanwhile would land on the system's disk, and
 // the next mount would hide it.

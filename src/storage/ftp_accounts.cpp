@@ -1,7 +1,6 @@
 #include "storage/ftp_accounts.h"
 
 #include <fcntl.h>
-#include <shadow.h>
 #include <signal.h>
 
 #include <algorithm>
@@ -22,6 +21,7 @@
 #include "storage/ftp_sessions.h"
 #include "storage/groups.h"
 #include "storage/host_users.h"
+#include "storage/kept_accounts.h"
 #include "storage/ownership.h"
 #include "storage/quota.h"
 
@@ -76,55 +76,10 @@ void refuse_unless_settled(const FtpAccount& account) {
 
 // --- Unix users ---
 
-struct User : HostUser {
-    std::string hash = "!";
-};
-
-std::optional<User> find_user(const std::string& name) {
-    const auto found = host_user(name);
-    if (!found) return {};
-    User user{*found};
-    std::vector<char> buffer(65536);
-    spwd secret{}, *kept = nullptr;
-    getspnam_r(name.c_str(), &secret, buffer.data(), buffer.size(), &kept);
-    if (kept) user.hash = secret.sp_pwdp;
-    return user;
-}
-
-// What an account leaves behind keeps its number: a folder that somebody has moved, or everything when
-// the power goes. So none is given twice. The highest is noted on the disk with the data, which may come
-// from another host.
-constexpr const char* HIGHEST_NUMBER = "highest-account";
-
-int64_t highest_number() {
-    return parse_int(note_on(STORAGE_ROOT, HIGHEST_NUMBER)).value_or(0);
-}
-
-void keep_number(uid_t id) {
-    if (id > highest_number()) set_note(STORAGE_ROOT, HIGHEST_NUMBER, std::to_string(id));
-}
-
-// Where the host's numbers end, they begin anew.
-std::string lowest_free_number() {
-    constexpr int64_t FIRST = 1000, LAST = 59'000;
-    const int64_t next = highest_number() + 1;
-    return std::to_string(next > FIRST && next < LAST ? next : FIRST);
-}
-
-void bring_back(const User& user) {
-    const RunResult made =
-        account_tool({"useradd", "-M", "-d", user.home, "-s", user.shell, "-u",
-                      std::to_string(user.id), "-g", std::to_string(user.group), user.name});
-    const RunResult result =
-        made.ok() ? account_tool({"chpasswd", "-e"}, user.name + ":" + user.hash + "\n") : made;
-    if (!result.ok())
-        log_error("could not bring back the FTP account %s: %s", user.name, complaint(result));
-}
-
 // Why it couldn't be deleted; "" when it is gone.
 std::string delete_user(const std::string& name) {
     const RunResult result = account_tool({"userdel", name});
-    return result.ok() || !find_user(name) ? "" : complaint(result);
+    return result.ok() || !host_user(name) ? "" : complaint(result);
 }
 
 // --- Homes ---
@@ -242,7 +197,7 @@ void make_user(const std::string& name, const Home& home) {
     }
     const RunResult result =
         account_tool({"useradd", "-M", "-d", home.path, "-s", NOLOGIN, "-g", home.group, "-K",
-                      "UID_MIN=" + lowest_free_number(), name});
+                      "UID_MIN=" + std::to_string(free_number()), name});
     if (const auto user = host_user(name); user && result.ok()) return keep_number(user->id);
     const AccountError error(At::user, complaint(result));
     constexpr int NAME_IN_USE = 9;
@@ -308,6 +263,10 @@ std::unique_lock<std::mutex> no_account_changes() {
 
 AccountChanges::AccountChanges() : lock_(no_account_changes()) {
     check_session_again();
+}
+
+AccountChanges::~AccountChanges() {
+    keep_accounts();
 }
 
 // Until the account has everything, the folder is root's: finish_homes() sees what a power cut has left.
@@ -379,11 +338,12 @@ void AccountChanges::remove(const std::vector<std::string>& names,
     refuse_while_in_use(accounts, bool(end_jobs));
     if (end_jobs) end_jobs();
 
-    std::vector<User> gone;
+    std::vector<HostUser> gone;
+    auto passwords = stored_passwords();
     try {
         refuse_while_in_use(accounts);
         for (const FtpAccount* account : accounts) {
-            const auto user = find_user(account->name);
+            const auto user = host_user(account->name);
             if (!user) continue;
             refuse_while_in_use({account});
             if (const std::string why = delete_user(account->name); !why.empty())
@@ -391,14 +351,17 @@ void AccountChanges::remove(const std::vector<std::string>& names,
             gone.push_back(*user);
         }
     } catch (...) {
-        for (const User& user : gone) bring_back(user);
+        for (const HostUser& user : gone)
+            if (const RunResult result = make_again(user, passwords[user.name]); !result.ok())
+                log_error("could not bring back the FTP account %s: %s", user.name,
+                          complaint(result));
         throw;
     }
     for (const std::string& name : names) userlist_remove(name);
 
     // Whoever signed in during the last look: better a broken connection than a lost backup.
     std::set<uid_t> users;
-    for (const User& user : gone)
+    for (const HostUser& user : gone)
         if (!is_taken(user.id)) users.insert(user.id);
     for (const Process& process : processes_of(users)) ::kill(process.id, SIGKILL);
 }

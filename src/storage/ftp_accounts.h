@@ -32,6 +32,7 @@ std::unique_lock<std::mutex> no_account_changes();
 class AccountChanges {
   public:
     AccountChanges();
+    ~AccountChanges();
 
     // A home must be a real path that an account may have; it is made when it is missing. The
     // account gets it with all that lies there, unless it already belongs to another account.

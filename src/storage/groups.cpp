@@ -15,13 +15,6 @@ namespace {
 
 constexpr size_t MAX_GROUP_NAME = 30;
 
-std::string group_name(gid_t gid) {
-    std::vector<char> buffer(65536);
-    group entry{}, *found = nullptr;
-    getgrgid_r(gid, &entry, buffer.data(), buffer.size(), &found);
-    return found ? found->gr_name : "";
-}
-
 // "" for an account that doesn't exist, or whose group doesn't.
 std::string primary_group(const std::string& account) {
     const auto user = host_user(account);
@@ -38,6 +31,13 @@ void move_job_account() {
 }
 
 }  // namespace
+
+std::string group_name(gid_t gid) {
+    std::vector<char> buffer(65536);
+    group entry{}, *found = nullptr;
+    getgrgid_r(gid, &entry, buffer.data(), buffer.size(), &found);
+    return found ? found->gr_name : "";
+}
 
 std::string tenant_group(const std::string& tenant) {
     std::string name = trim(tenant);

@@ -15,6 +15,7 @@ constexpr const char* FTP_GROUP = "ftpbackup";
 
 std::string tenant_group(const std::string& tenant);  // only the name
 std::optional<gid_t> group_id(const std::string& group);
+std::string group_name(gid_t id);  // "" for none
 bool group_exists(const std::string& group);
 std::string ensure_tenant_group(const std::string& tenant);  // creates it when missing
 std::string acct_group(const std::string& account);

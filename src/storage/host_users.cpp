@@ -1,10 +1,26 @@
 #include "storage/host_users.h"
 
 #include <pwd.h>
+#include <shadow.h>
 
 #include <cerrno>
+#include <cstdio>
+#include <memory>
+
+#include "core/constants.h"
+#include "platform/files.h"
+#include "platform/text.h"
 
 namespace zarn::storage {
+namespace {
+
+constexpr const char* HIGHEST_NUMBER = "highest-account";
+
+int64_t highest_number() {
+    return parse_int(note_on(STORAGE_ROOT, HIGHEST_NUMBER)).value_or(0);
+}
+
+}  // namespace
 
 std::optional<HostUser> host_user(const std::string& name) {
     std::vector<char> buffer(65536);
@@ -20,6 +36,38 @@ bool is_taken(uid_t number) {
     passwd entry{}, *found = nullptr;
     getpwuid_r(number, &entry, buffer.data(), buffer.size(), &found);
     return found != nullptr;
+}
+
+std::map<std::string, std::string> stored_passwords() {
+    std::map<std::string, std::string> passwords;
+    std::unique_ptr<FILE, int (*)(FILE*)> file(std::fopen("/etc/shadow", "re"), std::fclose);
+    std::vector<char> buffer(65536);
+    spwd entry{}, *found = nullptr;
+    while (file && fgetspent_r(file.get(), &entry, buffer.data(), buffer.size(), &found) == 0)
+        passwords.try_emplace(entry.sp_namp, entry.sp_pwdp);
+    return passwords;
+}
+
+RunResult make_again(const HostUser& user, const std::string& stored_password) {
+    const RunResult made =
+        account_tool({"useradd", "-M", "-d", user.home, "-s", user.shell, "-u",
+                      std::to_string(user.id), "-g", std::to_string(user.group), user.name});
+    if (!made.ok()) return made;
+    // Never without one.
+    const std::string password = stored_password.empty() ? "!" : stored_password;
+    return account_tool({"chpasswd", "-e"}, user.name + ":" + password + "\n");
+}
+
+void keep_number(uid_t id) {
+    if (id > highest_number()) set_note(STORAGE_ROOT, HIGHEST_NUMBER, std::to_string(id));
+}
+
+uid_t free_number() {
+    constexpr int64_t FIRST = 1000, LAST = 59'000;
+    const int64_t next = highest_number() + 1;
+    uid_t number = uid_t(next > FIRST && next < LAST ? next : FIRST);
+    while (is_taken(number)) number++;
+    return number;
 }
 
 RunResult account_tool(const std::vector<std::string>& command, const std::string& input) {

@@ -20,6 +20,7 @@
 #include "storage/datastores.h"
 #include "storage/ftp_sessions.h"
 #include "storage/host_users.h"
+#include "storage/kept_accounts.h"
 #include "storage/paths.h"
 #include "storage/quota_mail.h"
 #include "storage/sizes.h"
@@ -278,6 +279,7 @@ bool set_ftp_locked(const std::vector<std::string>& accounts, bool locked) {
         log_warning("quota: usermod %s %s failed: %s", option, account, trim(result.err));
         if (result.status < 0) break;  // it hangs, and would for each
     }
+    keep_accounts();
     return all;
 }
 
@@ -317,6 +319,7 @@ void with_quota_lock(const std::function<void()>& work) {
 }
 
 void sweep_quotas() {
+    keep_accounts();  // administrators change them by hand, too
     // So that the administrator's home page finds its figures ready.
     expect_questions(folders_on_pages(Owners(), STORAGE_ROOT));
     for (const std::string& tenant : accounts::tenant_names()) {

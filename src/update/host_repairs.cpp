@@ -41,6 +41,18 @@ void refresh(const Companion& tool) {
     log_warning("repair: refreshed %s", tool.description);
 }
 
+void refresh_companions() {
+    std::vector<std::string> failures;
+    for (const Companion& tool : COMPANIONS) {
+        try {
+            refresh(tool);
+        } catch (const std::exception& error) {
+            failures.push_back(error.what());
+        }
+    }
+    if (!failures.empty()) throw std::runtime_error(join(failures, "; "));
+}
+
 using Lines = std::vector<std::string>;
 
 // Whether `change`, which says so itself, has changed anything.
@@ -87,16 +99,6 @@ void limit_memory() {
     log_warning("repair: applied MemoryMax to quenlo.service");
 }
 
-// Where the FTP service is given its own view of the host. Packages bring that file, and updates from
-// the panel don't.
-void renew_ftp_unit() {
-    const std::string text = read_file(join_path(INSTALL_DIR, "deploy/vsftpd-sessions.conf"));
-    const std::string place = accounts::FTP_UNIT_SETTINGS;
-    if (is_file("/lib" + place) && read_file("/lib" + place) == text) return;
-    make_folders(parent_path("/etc" + place));
-    replace_file("/etc" + place, text);
-}
-
 }  // namespace
 
 std::string repair_ftp_sessions() {
@@ -127,21 +129,8 @@ std::string repair_ftp_sessions() {
         }
         return true;
     });
-    renew_ftp_unit();
     accounts::reload_ftp();
     return "";
-}
-
-void refresh_companions() {
-    std::vector<std::string> failures;
-    for (const Companion& tool : COMPANIONS) {
-        try {
-            refresh(tool);
-        } catch (const std::exception& error) {
-            failures.push_back(error.what());
-        }
-    }
-    if (!failures.empty()) throw std::runtime_error(join(failures, "; "));
 }
 
 std::string repair_infra_refresh() {

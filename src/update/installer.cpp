@@ -16,6 +16,7 @@
 #include "platform/text.h"
 #include "platform/threads.h"
 #include "update/checker.h"
+#include "update/host_setup.h"
 #include "update/package.h"
 #include "update/rollback_point.h"
 
@@ -128,6 +129,8 @@ void install_newest() {
     sanity_new_dir(staging_folder());
 
     set_update("applying", format("Installing v%s…", version), 88);
+    // Without a new library it couldn't even start.
+    install_packages(staging_folder());
     remember_try();  // the watchdog may take it back
     install_release(staging_folder(), version);
     waiting = version;

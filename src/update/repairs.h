@@ -19,7 +19,6 @@ void run_pending_repairs(const std::vector<Repair>& repairs);
 void start_boot_repairs();  // all of them, in the background; then a waiting update is finished
 
 // --- host_repairs.cpp ---
-void refresh_companions();  // those of this release; throws when one fails, after trying them all
 std::string repair_infra_refresh();
 std::string repair_ftp_sessions();
 

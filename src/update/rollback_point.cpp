@@ -16,7 +16,7 @@
 #include "platform/folder.h"
 #include "platform/log.h"
 #include "platform/threads.h"
-#include "update/repairs.h"
+#include "update/host_setup.h"
 
 namespace zarn::update {
 namespace {
@@ -76,7 +76,8 @@ void raise_replay_floor() {
     save_config({{"update_applied_max", json(APP_VERSION)}}, Unsaved::counts);
 }
 
-void refresh_web_redirects() {
+void refresh_host() {
+    set_up_host();
     try {
         host::ensure_web_redirects();
     } catch (const std::exception& error) {
@@ -105,7 +106,7 @@ void install_release(const std::string& folder, const std::string& version) {
 
 void update_finalize_boot() {
     const auto version = pending_version();
-    if (!version) return;
+    if (!version) return start_thread("host", set_up_host);
     if (*version == APP_VERSION) {
         log_warning(
             "self-update to v%s booted; holding the rollback point until the boot repairs finish",
@@ -119,7 +120,7 @@ void update_finalize_boot() {
     log_warning("self-update to v%s did not boot; running v%s (rolled back)", *version,
                 APP_VERSION);
     try {
-        remove_file(real_path(UPDATE_MARKER));
+        remove_file(UPDATE_MARKER);
     } catch (const OsError& error) {
         log_warning("update finalize: %s", error);
     }
@@ -133,11 +134,6 @@ void finalize_update() {
         if (pending_version() != APP_VERSION) return;  // somebody else was quicker
         raise_replay_floor();
         try {
-            refresh_companions();  // not earlier: the old watchdog takes this release back if need be
-        } catch (const std::exception& error) {
-            log_warning("update finalize: %s", error);
-        }
-        try {
             remove_release(rollback_point());
         } catch (const OsError& error) {
             log_warning("update finalize: %s", error);
@@ -145,8 +141,8 @@ void finalize_update() {
         ::unlink(UPDATE_MARKER.c_str());
     }
     log_warning("self-update to v%s finalized (rollback point released)", APP_VERSION);
-    // Not before: a former release that comes back must find its own site in Apache.
-    start_thread("web-redirects", refresh_web_redirects);
+    // Not before: a former release that comes back must find its own site and companions.
+    start_thread("host", refresh_host);
 }
 
 }  // namespace zarn::update

@@ -168,6 +168,46 @@ TEST_F(Admin, NoNumberIsGivenTwice) {
     EXPECT_GT(std::stoi(number("last")), std::stoi(second));
 }
 
+TEST_F(Admin, AccountsFollowTheSettingsToAnotherHost) {
+    const auto account = [](const std::string& name) {
+        return entry(name) + run({"getent", "shadow", name}).out;
+    };
+    const std::string names[] = {"laptop", "phone"};
+    for (const std::string& name : names) {
+        add(alice, name);
+        replace_file(at("alice/" + name + "/backup"), "x");
+        run({"chown", name + ":tg-alice", at("alice/" + name + "/backup")});
+    }
+    const auto restart_on = [&](const std::string& host) {
+        panel.kill();
+        replace_file("/etc/machine-id", host);
+        panel.start();
+    };
+    const auto remove_accounts = [&] {
+        for (const std::string& name : names) run({"userdel", name});
+        run({"groupdel", "tg-alice"});
+        remove_file(USERLIST_FILE);
+    };
+    const std::string laptop = account("laptop"), phone = account("phone");
+    remove_accounts();
+    restart_on("second");
+    EXPECT_EQ(account("laptop") + account("phone"), laptop + phone);
+    EXPECT_EQ(owner(at("alice/laptop/backup")), "laptop:tg-alice 644");
+
+    run({"userdel", "laptop"});
+    restart_on("second");
+    EXPECT_EQ(account("laptop"), "") << "somebody has deleted it by hand";
+
+    remove_accounts();
+    run({"useradd", "-U", "-u", split(phone, ":").at(2), "somebody"});
+    restart_on("third");
+    EXPECT_EQ(split(account("phone"), ":").at(7), split(phone, ":").at(7));
+    for (const double end = steady_now() + 10; steady_now() < end; ::usleep(10'000))
+        if (owner(at("alice/phone/backup")) == "phone:tg-alice 640") break;
+    EXPECT_EQ(owner(at("alice/phone/backup")), "phone:tg-alice 640") << "not somebody else's";
+    run({"userdel", "somebody"});
+}
+
 TEST_F(Admin, ManyFormsAtOnceDontPassTheLimit) {
     const std::string before = read_file("/etc/passwd");
     std::string users = before, list;

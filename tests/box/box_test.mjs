@@ -119,10 +119,9 @@ test("the appliance, from its package to a restored backup", async (t) => {
   });
   await t.test("a backup outlives a restart and an upgrade of the FTP service", async () => {
     // A box from before sessions had their own view of the host gets it by an update from the panel.
-    const unit = "vsftpd.service.d/zarnstorage.conf";
-    inside("sh", "-c", `echo '[Service]' >/lib/systemd/system/${unit} && systemctl daemon-reload && systemctl restart vsftpd`);
-    const forget = `import sqlite3; d = sqlite3.connect("/etc/quenlo/app.db"); d.execute("DELETE FROM settings WHERE key = 'repairs_done'"); d.commit()`;
-    const update = `systemctl stop quenlo && python3 -c '${forget.replaceAll("'", `'"'"'`)}' && systemctl start quenlo && until systemctl show vsftpd | grep -q ^ReadOnlyPaths=/ ; do sleep 0.2; done; sleep 1`;
+    const unit = "/lib/systemd/system/vsftpd.service.d/zarnstorage.conf";
+    inside("sh", "-c", `echo '[Service]' >${unit} && systemctl daemon-reload && systemctl restart vsftpd`);
+    const update = "touch /opt/zarnstorage/deploy/to-do && systemctl restart quenlo && until systemctl show vsftpd | grep -q ^ReadOnlyPaths=/ ; do sleep 0.2; done; sleep 1";
     for (const change of [["sh", "-c", update], ["systemctl", "restart", "vsftpd"], ["apt-get", "install", "-y", "--reinstall", "vsftpd"]]) {
       const client = spawn("lftp", ["-u", accounts.acme, "-e", `set ssl:verify-certificate no; set net:max-retries 1; set net:timeout 300; set net:limit-rate 5000000; put ${work}/backup/big -o slow; exit`, `ftp://${address}`]);
       const ended = new Promise((resolve) => client.on("close", resolve));
@@ -249,6 +248,36 @@ test("the appliance, from its package to a restored backup", async (t) => {
     move("/srv/other/acme/acme-nas", `cp -a /storage /srv/other && mkdir -p /etc/systemd/system/quenlo.service.d && printf '[Service]\\nEnvironment=ZARN_STORAGE_ROOT=/srv/other\\n' >${place}`);
     move("/home/nas", `mv /srv/other/acme/acme-nas /home/nas && rm ${place}`);
     move("/storage/acme/acme-nas", "rm -r /srv/other /home/nas");
+  });
+  await t.test("the FTP service comes back by itself, unless somebody has stopped it", async () => {
+    const main = () => inside("systemctl", "show", "-P", "MainPID", "vsftpd").trim(), former = main();
+    inside("kill", "-9", former);
+    inside("timeout", "20", "sh", "-c", `until systemctl is-active -q vsftpd && [ $(systemctl show -P MainPID vsftpd) != ${former} ]; do sleep 0.2; done`);
+    assert.equal(ftp(accounts.acme, "ls").status, 0);
+    const down = admin.locator("text=The FTP service isn't running");
+    await admin.goto("/");
+    assert.equal(await down.count(), 0);
+    inside("systemctl", "stop", "vsftpd");
+    await new Promise((done) => setTimeout(done, 4000));
+    assert.equal(main(), "0");
+    await admin.reload();
+    assert.equal(await down.count(), 1);
+    inside("systemctl", "start", "vsftpd");
+  });
+  await t.test("what Debian brings for FTP doesn't stay, and a new host gets the accounts with the settings", async () => {
+    const start = (change) => {
+      inside("sh", "-c", `systemctl stop quenlo; ${change}; systemctl start quenlo`);
+      run("curl", "-sSkf", "--retry", "30", "--retry-all-errors", "--retry-delay", "1", `${url}/healthz`);
+    };
+    start("cp /etc/vsftpd.conf.before-zarnstorage /etc/vsftpd.conf && systemctl restart vsftpd");
+    inside("grep", "-q", "^ssl_enable=YES", "/etc/vsftpd.conf");
+    assert.equal(ftp(accounts.acme, "ls", false).status, 0, "the settings still allow plain FTP");
+    const names = Object.values(accounts).map((account) => account.split(",")[0]).join(" ");
+    start(`for name in ${names}; do userdel $name; done; rm /etc/vsftpd.userlist; systemd-id128 new >/etc/machine-id`);
+    for (const account of Object.values(accounts)) {
+      const stored = ftp(account, `put ${work}/backup/deep/log.txt -o moved`);
+      assert.equal(stored.status, 0, stored.stderr);
+    }
   });
   await t.test("removing everything leaves the data, for another installation", () => {
     const ipv6 = "/etc/sysctl.d/99-zarnstorage-ipv6.conf";  // as the panel switches it off

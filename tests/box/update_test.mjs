@@ -34,7 +34,14 @@ const until = async (what, reached) => {
   }
 };
 
+// What stands on the host beside the panel's own folder, what people keep and what differs each time.
+const PLACES = "etc usr/lib/systemd usr/local";
+const host = () => inside("sh", "-c", `cd / && find ${PLACES} -path etc/quenlo -prune -o -type l -printf '%l  %p\\n' -o -type f ! -name '*-' ! -name '*.bak' ! -name '*.before-*' -exec sha256sum {} + | sort -k 2
+  dpkg-query -W -f '\${db:Status-Abbrev} \${Package}\\n'`).split("\n");
+
 test("releases from the update server", async (t) => {
+  // The packages that ours needs come first, to know what it does to the host by itself.
+  inside("sh", "-c", `apt-get satisfy -y --no-install-recommends "$(dpkg-deb -f /root/zarnstorage.deb Depends)" && tar -C / -cf /root/plain ${PLACES}`);
   inside("mkdir", "-p", "/etc/systemd/system/quenlo.service.d");
   inside("sh", "-c", `printf '[Service]\\nEnvironment=ZARN_UPDATE_URL=${feed}/version.json\\n' >/etc/systemd/system/quenlo.service.d/feed.conf`);
   files["/later"] = files["/version.json"];
@@ -48,8 +55,12 @@ test("releases from the update server", async (t) => {
   };
 
   await t.test("a good one is installed with one click, and stays", async () => {
-    const before = version(), watchdog = "/usr/local/sbin/zarn-watchdog";
-    inside("sh", "-c", `echo older >>$(realpath ${watchdog})`);
+    const before = version(), watchdog = "/usr/local/sbin/zarn-watchdog", installed = host();
+    // A box so old that its release brought nothing but the panel and its service.
+    inside("sh", "-c", `cd /; unit=usr/lib/systemd/system/quenlo.service
+      tar -tf /root/plain | sed 's,/$,,' | sort >/root/before
+      find ${PLACES} | sort | comm -13 /root/before - | grep -vE "^(etc/quenlo|etc/systemd|etc/ssl|$unit)" | tac | xargs -d '\\n' rm -d
+      tar -xf /root/plain --exclude=etc/systemd && echo '# older' >>$unit && dpkg -r --force-depends python3-yaml`);
     files["/version.json"] = files["/later"];
     await find();
     await page.click("#go");
@@ -59,6 +70,10 @@ test("releases from the update server", async (t) => {
     await until("it was never finished", () => beside() === "zarnstorage");
     assert.match(inside("cat", "/etc/quenlo/logs/app.log"), /self-update to v99.1 finalized/);
     assert.equal(inside("find", "/opt/zarnstorage", "!", "-user", "root"), "");
+    await until("not everything came along", () => inside("sh", "-c", "ls /opt/zarnstorage/deploy | grep to-do || true") === "");
+    const updated = host();
+    assert.deepEqual(updated.filter((line) => !installed.includes(line)), [], "an update has brought it alone");
+    assert.deepEqual(installed.filter((line) => !updated.includes(line)), [], "an update hasn't brought it");
     inside("cmp", watchdog, "/opt/zarnstorage/deploy/watchdog/zarn-watchdog.dist/zarn-watchdog");
     // The log still says where an error arose.
     inside("sh", "-c", "rm -f /etc/fstab && mkdir /etc/fstab");

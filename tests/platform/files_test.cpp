@@ -144,5 +144,9 @@ TEST(Files, MakeAndRemove) {
     EXPECT_TRUE(remove_file(t / "file"));
     EXPECT_FALSE(remove_file(t / "file"));
     EXPECT_THROW(remove_file(t / "a"), OsError);
+    ASSERT_EQ(::symlink("a/b", (t / "link").c_str()), 0);  // as people have them to larger disks
+    replace_file(t / "link/file", "x");
+    EXPECT_TRUE(remove_file(t / "link/file"));
+    EXPECT_FALSE(exists(t / "a/b/file"));
     EXPECT_FALSE(stat_of(t / std::string(300, 'x'))) << "a name that can't exist doesn't";
 }

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/mount.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -91,6 +92,30 @@ TEST(Dashboard, TellsTheAdministratorOfHomesThatArentThere) {
     ASSERT_EQ(::rmdir((panel.storage + "/alice").c_str()), 0);
     for (const char* page : {"/", "/reports"})
         EXPECT_TRUE(admin.get(page).has("<b>" + panel.storage + "/alice</b>")) << page;
+}
+
+TEST(Dashboard, TellsTheAdministratorWhatElseKeepsPeopleFromTheirFiles) {
+    Panel panel({{"web_users", {{"alice", Panel::user("alice", "tenant")}}}});
+    Client admin = panel.signed_in("admin"), alice = panel.signed_in("alice");
+    const char *ftp = "The FTP service isn", *link = "The folder of a tenant is a link";
+    EXPECT_FALSE(admin.get("/").has(ftp) || admin.get("/").has(link));
+    panel.answer("systemctl", "[ \"$1 $3\" != \"is-active vsftpd\" ]");
+    for (const char* page : {"/", "/tenants/edit/alice"})
+        EXPECT_TRUE(admin.get(page).has(ftp)) << page;
+    EXPECT_FALSE(alice.get("/").has(ftp));
+
+    const std::string home = panel.storage + "/alice", disk = panel.storage + ".disk";
+    ASSERT_EQ(::rename(home.c_str(), disk.c_str()), 0);
+    ASSERT_EQ(::symlink(disk.c_str(), home.c_str()), 0);
+    EXPECT_TRUE(admin.get("/").has(link) && admin.get("/").has("<b>" + home + "</b>"));
+    EXPECT_TRUE(alice.get("/").has("Please tell the administrator"));
+    ASSERT_EQ(::unlink(home.c_str()), 0);
+    make_folders(home);
+    replace_file(disk + "/backup", "x");
+    ASSERT_EQ(::mount(disk.c_str(), home.c_str(), "", MS_BIND, ""), 0);
+    EXPECT_FALSE(admin.get("/").has(link));
+    EXPECT_TRUE(alice.get("/browse").has("backup"));
+    ASSERT_EQ(::umount(home.c_str()), 0);
 }
 
 }  // namespace

@@ -288,6 +288,22 @@ TEST(Settings, TheFtpChoiceIsWhatTheServiceWillStartWith) {
     replace_file(VSFTPD_CONF, before);
 }
 
+TEST(Settings, DebiansFtpSettingsMakeWayAndChangesStay) {
+    const std::string before = exists(VSFTPD_CONF) ? read_file(VSFTPD_CONF) : "";
+    replace_file(VSFTPD_CONF, "# Example config file\nssl_enable=NO\nftpd_banner=mine\n");
+    Panel panel;
+    std::string text = read_file(VSFTPD_CONF);
+    EXPECT_TRUE(text.starts_with("# Example config file\nssl_enable=YES\nftpd_banner=mine\n"));
+    EXPECT_NE(text.find("\nchroot_local_user=YES\n"), text.npos);
+    EXPECT_NE(std::ranges::count(panel.commands(), "systemctl try-restart vsftpd"), 0);
+    text = replace_all(text, "max_per_ip=300", "max_per_ip=5");
+    replace_file(VSFTPD_CONF, text);
+    panel.kill();
+    panel.start();
+    EXPECT_EQ(read_file(VSFTPD_CONF), text);
+    replace_file(VSFTPD_CONF, before);
+}
+
 TEST(Settings, WhatCantBeSavedIsntInForceEither) {
     const std::string ftp = exists(VSFTPD_CONF) ? read_file(VSFTPD_CONF) : "";
     replace_file(VSFTPD_CONF, "force_local_logins_ssl=YES\nforce_local_data_ssl=YES\n");
@@ -333,10 +349,16 @@ TEST(Settings, WhatCantBeSavedIsntInForceEither) {
 
 TEST(Settings, TimeServersHoldOnAHostWhereTheSettingsWereRestored) {
     make_folders(parent_path(host::NTP_CONF));
+    remove_file(std::string(host::NTP_CONF) + ".bak");
     replace_file(host::NTP_CONF, "servers pool.example\n");
     Panel panel({{"ntp_servers", {"clock.example"}}});
     EXPECT_EQ(configured_servers(host::NTP_CONF), std::vector<std::string>{"clock.example"});
     EXPECT_NE(std::ranges::count(panel.commands(), "systemctl restart openntpd"), 0);
+    const std::string own = "servers mine.example\n";
+    replace_file(host::NTP_CONF, own);
+    panel.kill();
+    panel.start();
+    EXPECT_EQ(read_file(host::NTP_CONF), own) << "its administrator knows why";
 }
 
 TEST(Settings, ATimeZoneIsSetThoughItsToolHangs) {

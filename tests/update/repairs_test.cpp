@@ -135,9 +135,6 @@ TEST_F(Repairs, BringTheHostUpToDate) {
 }
 
 TEST_F(Repairs, KeepFtpSessionsInTheirHomesAndLeaveRoomForOthers) {
-    const std::string unit = "/etc/systemd/system/vsftpd.service.d/zarnstorage.conf";
-    make_folders(folder / "deploy");
-    replace_file(folder / "deploy/vsftpd-sessions.conf", "[Service]\n");
     const std::string closed = "chmod_enable=NO\ncmds_denied=SITE\n",
                       more =
                           "force_dot_files=YES\nuse_localtime=NO\nutf8_filesystem=YES\n"
@@ -158,7 +155,6 @@ TEST_F(Repairs, KeepFtpSessionsInTheirHomesAndLeaveRoomForOthers) {
         EXPECT_EQ(read_file(VSFTPD_CONF), has);
         EXPECT_EQ(commands(), "systemctl daemon-reload\nsystemctl try-restart vsftpd\n");
     }
-    EXPECT_EQ(read_file(unit), "[Service]\n");
 }
 
 TEST_F(Repairs, GiveTenantsTimeWhoseVaultCountsNow) {

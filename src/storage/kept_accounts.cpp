@@ -1,0 +1,134 @@
+#include "storage/kept_accounts.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include "core/constants.h"
+#include "core/db.h"
+#include "core/this_host.h"
+#include "platform/files.h"
+#include "platform/folder.h"
+#include "platform/log.h"
+#include "platform/text.h"
+#include "storage/datastores.h"
+#include "storage/groups.h"
+#include "storage/host_users.h"
+#include "storage/owners.h"
+
+namespace zarn::storage {
+namespace {
+
+std::string accounts_of_this_host() {
+    const auto passwords = stored_passwords();
+    json_array accounts;
+    const Owners owners;
+    for (const FtpAccount& account : owners.accounts()) {
+        const auto password = passwords.find(account.name);
+        if (!account.has_unix_user || password == passwords.end()) continue;
+        accounts.push_back({{"name", account.name},
+                            {"user", account.uid},
+                            {"group", account.gid},
+                            {"group_name", group_name(account.gid)},
+                            {"home", account.home},
+                            {"password", password->second}});
+    }
+    return dump_json(accounts);
+}
+
+gid_t make_group(const json& account) {
+    const std::string name = text_of(member(account, "group_name"));
+    const std::string number = std::to_string(int_of(member(account, "group")));
+    if (!group_exists(name) && !account_tool({"groupadd", "-g", number, name}).ok())
+        account_tool({"groupadd", name});  // here the number is another group's
+    return group_id(name).value_or(group_id(FTP_GROUP).value_or(0));
+}
+
+// What lies there has the numbers of other people here. As root's, finish_homes() gives it all to whoever
+// lives there.
+void forget_owner(const std::string& home) {
+    const std::string place = real_path(home);
+    if (is_within(place, STORAGE_ROOT) && is_folder(place) && !is_away(place))
+        Folder(place).give(".", {0, 0, 0751});
+}
+
+// Why it couldn't be made; "" when it is there. A power cut may have left it without its password.
+std::string make_account(const json& account) {
+    HostUser user{.name = text_of(member(account, "name")),
+                  .home = text_of(member(account, "home")),
+                  .shell = NOLOGIN,
+                  .id = uid_t(int_of(member(account, "user"))),
+                  .group = make_group(account)};
+    const std::string password = text_of(member(account, "password"));
+    if (const auto there = host_user(user.name)) {
+        const bool half_made = there->home == user.home && there->shell == user.shell &&
+                               stored_passwords()[user.name] == "!" && password != "!";
+        const auto listed = read_userlist();
+        if (!half_made && std::ranges::find(listed, user.name) != listed.end()) return "";
+        if (!half_made) return "the host has another user of that name";
+        account_tool({"userdel", user.name});
+    }
+    const bool same_numbers = !is_taken(user.id) && user.group == int_of(member(account, "group"));
+    if (is_taken(user.id)) user.id = free_number();
+    userlist_add(user.name);
+    const RunResult made = make_again(user, password);
+    if (!made.ok()) return trim(made.err);
+    keep_number(user.id);
+    if (!same_numbers) forget_owner(user.home);
+    return "";
+}
+
+// Gives what is left to be made, at a later start.
+json_array make_accounts(const json_array& accounts) {
+    json_array left;
+    for (const json& account : accounts) {
+        std::string why;
+        try {
+            why = make_account(account);
+        } catch (const std::exception& error) {
+            why = error.what();
+        }
+        if (why.empty()) continue;
+        log_error("FTP account %s, which came with the settings, can't be made: %s",
+                  text_of(member(account, "name")), why);
+        left.push_back(account);
+    }
+    return left;
+}
+
+}  // namespace
+
+void keep_accounts() {
+    static std::mutex& lock = *new std::mutex;  // the last look is the one that stays
+    const std::lock_guard guard(lock);
+    try {
+        const std::string host = this_host(), accounts = accounts_of_this_host();
+        db([&](Db& d) {
+            const auto kept = d.one("SELECT accounts FROM ftp_accounts WHERE host = ?", host);
+            if (kept && (*kept)[0].text() == accounts) return;
+            d.run("INSERT OR REPLACE INTO ftp_accounts(host, accounts) VALUES(?, ?)", host,
+                  accounts);
+        });
+    } catch (const std::exception& error) {  // a full disk, perhaps: the accounts are fine
+        log_warning("the FTP accounts aren't kept with the settings: %s", error);
+    }
+}
+
+void bring_accounts_along() {
+    const auto elsewhere = db([](Db& d) {
+        return d.all("SELECT host, accounts FROM ftp_accounts WHERE host != ?", this_host());
+    });
+    for (const Row& row : elsewhere) {
+        log_warning("the settings come from another host: their FTP accounts are made here");
+        const json_array left = make_accounts(parse_json(row["accounts"].text()).as_array());
+        db([&](Db& d) {
+            if (left.empty())
+                d.run("DELETE FROM ftp_accounts WHERE host = ?", row["host"]);
+            else
+                d.run("UPDATE ftp_accounts SET accounts = ? WHERE host = ?", dump_json(left),
+                      row["host"]);
+        });
+    }
+    keep_accounts();
+}
+
+}  // namespace zarn::storage
