@@ -12,14 +12,25 @@
 #include "platform/text.h"
 
 namespace zarn::accounts {
+namespace {
+
+std::string read_guesses(const Folder& guesses, const std::string& who) {
+    try {
+        return read_some(guesses.open(who, O_RDONLY).get(), 100);
+    } catch (const OsError&) {
+        return "";  // he has just been let in
+    }
+}
+
+}  // namespace
 
 void note_ftp_guesses() {
     static std::set<std::string> told;
     if (!is_folder(FTP_GUESSES)) return;
     const Folder guesses((std::string(FTP_GUESSES)));
     for (const Entry& entry : guesses.list()) {
-        const auto words = split_words(read_some(guesses.open(entry.name, O_RDONLY).get(), 100));
-        if (words.size() != 2) continue;  // just being written
+        const auto words = split_words(read_guesses(guesses, entry.name));
+        if (words.size() != 2) continue;  // his password is being checked
         const auto wrong = parse_int(words[0]), last = parse_int(words[1]);
         if (steady_now() - double(last.value_or(0)) > GUESSES_CLOSED_SECS) {
             guesses.remove(entry.name);
