@@ -355,3 +355,25 @@ panelTest("what can't be shown says so", settings, async (panel) => {
     await page.keyboard.press("Escape");
   }
 });
+panelTest("a phone speaks of fingers, and shows a film in its whole height", { ...settings, upload_links_enabled: true }, async (panel) => {
+  fill(join(panel.storage, "alice"), { "film.mp4": "x" });
+  const phone = { isMobile: true, hasTouch: true, width: 844, height: 390 };
+  const page = await panel.open("/browse/", { user: "alice", ...phone });
+  const link = await page.evaluate(() => fetch("/uplink", { method: "POST", body: new FormData() }).then((reply) => reply.json()));
+  const guest = await panel.open(link.url, phone);
+  for (const box of [page.locator("#drop"), guest.locator("#zone")])
+    assert.match(await box.innerText(), /^(?!.*(drag|drop|ctrl)).*Choose files/is);
+  await panel.picture(page, "files-phone");
+  await panel.picture(guest, "guest-phone");
+  const chooser = page.waitForEvent("filechooser");
+  await page.tap("#drop button:visible");
+  await chooser;
+
+  await page.tap("[title='film.mp4']");
+  await page.locator("#player.show").waitFor();
+  const { y, width, height } = await page.locator("#player .frame").boundingBox();
+  await page.screenshot({ path: join(process.env.ZARN_PICTURES, "film-sideways.png") });
+  assert.ok(height > 300 && y + height <= 390, `${width} by ${height} at ${y}`);
+  panel.complaints.length = 0;  // it is no film
+});
+
