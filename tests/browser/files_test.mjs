@@ -187,11 +187,12 @@ panelTest("pasted pictures get names of their own, and dropped addresses are fet
   panel.complaints.length = 0;  // the browser names the refused requests
 });
 
-panelTest("an upload that stalls is given up, and the next one goes on", settings, async (panel) => {
+panelTest("an upload that stalls twice is given up, and the next one goes on", settings, async (panel) => {
   const page = await panel.open("/browse/", { user: "alice" });
   await page.clock.install();
   await page.reload();
-  await page.route("**/upload?*", () => {}, { times: 1 });  // never sent, never answered
+  let tries = 0;
+  await page.route("**/upload?*", () => { tries++; }, { times: 2 });  // never sent, never answered
   await page.setInputFiles("#filepick", ["a.txt", "b.txt"].map((name) => ({ name, mimeType: "text/plain", buffer: Buffer.from(name) })));
   // Whoever uploads for long is still there, and stays signed in.
   const sign = page.waitForResponse((reply) => reply.request().method() === "HEAD");
@@ -199,6 +200,8 @@ panelTest("an upload that stalls is given up, and the next one goes on", setting
   assert.equal((await sign).status(), 200);
   assert.deepEqual(await page.locator(".dzpct").allTextContents(), ["0%", "0%"]);
   await page.clock.runFor(7000);
+  while (tries < 2) await page.waitForTimeout(50);
+  await page.clock.runFor(66000);
   await page.locator(".up.done", { hasText: "b.txt" }).waitFor();
   assert.match(await page.locator(".up.bad", { hasText: "a.txt" }).innerText(), /⏱[^]*stalled/);
   await page.clock.runFor(1000);  // time enough to reload, which would hide what went wrong
@@ -244,10 +247,38 @@ panelTest("every failed upload says why, and no new version of the page breaks o
   assert.equal(await page.inputValue("#newfolder"), "half a na");
   assert.deepEqual(readdirSync(join(panel.storage, "alice")).sort(), ["long.iso", "next.txt"]);
 
-  await page.context().clearCookies();  // signed out meanwhile
-  await send("late.txt");
-  assert.equal(await page.locator(".up.bad small").textContent(), "Your sign-in has ended");
+  await page.context().clearCookies();  // signed out meanwhile: all of them would hear the same
+  let sent = 0;
+  page.on("request", (request) => { sent += request.method() === "POST"; });
+  const photo = { mimeType: "image/jpeg", buffer: Buffer.alloc(100_000) };
+  await page.setInputFiles("#filepick", ["1.jpg", "2.jpg", "3.jpg"].map((name) => ({ name, ...photo })));
+  await page.locator("#progress header span", { hasText: "✓ 0 · ✗ 3" }).waitFor();
+  assert.deepEqual(await page.locator(".up.bad small").allTextContents(), Array(3).fill("Your sign-in has ended"));
+  assert.equal(sent, 1);
   panel.complaints.length = 0;
+});
+
+panelTest("what the browser can't read of a dropped folder is named and counted", settings, async (panel) => {
+  const photos = join(mkdtempSync(join(tmpdir(), "drop-")), "photos");
+  fill(photos, Object.fromEntries(Array.from({ length: 120 }, (_, i) => [`${i}.txt`, "x"])));
+  mkdirSync(Buffer.from(`${photos}/\xe4`, "latin1"));  // a name from an old system
+  const page = await panel.open("/browse/", { user: "alice" });
+  await page.evaluate(() => {  // the system stops in the middle of the folder, after 100 of its entries
+    const { webkitGetAsEntry } = DataTransferItem.prototype;
+    DataTransferItem.prototype.webkitGetAsEntry = function () {
+      const entry = webkitGetAsEntry.call(this), reader = entry.createReader();
+      let looks = 0;
+      entry.createReader = () => ({
+        readEntries: (done, fail) => looks++ ? fail(new DOMException("guarded", "NotReadableError")) : reader.readEntries(done, fail),
+      });
+      return entry;
+    };
+  });
+  await drop(page, "#drop", [photos]);
+  await page.locator("#progress header span", { hasText: "✓ 99 · ✗ 2" }).waitFor();
+  await panel.picture(page, "files-unreadable");
+  assert.deepEqual(await page.locator(".up.bad b").allTextContents(), ["photos/\uFFFD", "photos/…"]);
+  await page.locator(".up.bad small", { hasText: "couldn't be read" }).first().waitFor();
 });
 
 panelTest("all that is selected is deleted, and the rest is seen not to be", settings, async (panel) => {
