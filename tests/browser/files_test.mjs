@@ -18,7 +18,7 @@ function fill(folder, files) {
 panelTest("a folder is dropped, shared and fetched by somebody else", settings, async (panel) => {
   const photos = join(mkdtempSync(join(tmpdir(), "drop-")), "photos");
   const files = Object.fromEntries(Array.from({ length: 130 }, (_, i) => [`2026/${i}.txt`, `text ${i}`]));
-  fill(photos, { ...files, "to cancel.txt": "x", "日本語": "no letter of this name can be kept" });
+  fill(photos, { ...files, "to cancel.txt": "x", "...": "no letter of this name can be kept" });
   mkdirSync(join(panel.storage, "alice/in"), { recursive: true });
 
   // The first file waits until another one has been cancelled.
@@ -36,10 +36,10 @@ panelTest("a folder is dropped, shared and fetched by somebody else", settings, 
   await page.waitForFunction(() => document.querySelectorAll(".up").length === 132);
   await row("photos/to cancel.txt").locator("button").click();
   go();
-  await row("photos/日本語").and(page.locator(".bad")).waitFor();
+  await row("photos/...").and(page.locator(".bad")).waitFor();
   await page.waitForFunction(() => document.querySelectorAll(".up.done").length === 130);
   await panel.picture(page, "files-uploaded");
-  assert.equal(await row("photos/日本語").getAttribute("title"), "Invalid file name.");
+  assert.equal(await row("photos/...").getAttribute("title"), "Invalid file name.");
   assert.equal(await row("photos/to cancel.txt").and(page.locator(".off")).locator("small").textContent(), "Cancelled");
   assert.equal(await page.locator("#progress header span").textContent(), "✓ 130 · ✗ 1");
   assert.deepEqual(readdirSync(join(panel.storage, "alice/in/photos")), ["2026"]);
@@ -376,16 +376,6 @@ panelTest("what is new after an upload waits until nobody is disturbed", setting
   }
 });
 
-panelTest("what can't be shown says so", settings, async (panel) => {
-  fill(join(panel.storage, "alice"), { "half a picture.jpg": "x", "half a song.mp3": "x" });
-  const page = await panel.open("/browse/", { user: "alice" });
-  for (const name of ["half a picture.jpg", "half a song.mp3"]) {
-    await page.dblclick(`[title='${name}']`);  // as in other programs
-    await page.locator("#viewer", { hasText: "can't be shown" }).waitFor();
-    await panel.picture(page, "files-not-shown");
-    await page.keyboard.press("Escape");
-  }
-});
 panelTest("a phone speaks of fingers, and shows a film in its whole height", { ...settings, upload_links_enabled: true }, async (panel) => {
   fill(join(panel.storage, "alice"), { "film.mp4": "x" });
   const phone = { isMobile: true, hasTouch: true, width: 844, height: 390 };
@@ -408,3 +398,13 @@ panelTest("a phone speaks of fingers, and shows a film in its whole height", { .
   panel.complaints.length = 0;  // it is no film
 });
 
+panelTest("what can't be shown says so", settings, async (panel) => {
+  fill(join(panel.storage, "alice"), { "half a picture.jpg": "x", "half a song.mp3": "x" });
+  const page = await panel.open("/browse/", { user: "alice" });
+  for (const name of ["half a picture.jpg", "half a song.mp3"]) {
+    await page.dblclick(`[title='${name}']`);  // as in other programs
+    await page.locator("#viewer", { hasText: "can't be shown" }).waitFor();
+    await panel.picture(page, "files-not-shown");
+    await page.keyboard.press("Escape");
+  }
+});

@@ -157,22 +157,19 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
 
   // --- Drops, picks and pastes ---
 
-  // The files of a dropped entry, each with its path inside the drop.
+  // The files of a dropped entry, each with its path inside the drop; without a file where the browser
+  // can't read it.
   const filesIn = async (entry, above = "") => {
-    try {
-      if (entry.isFile) {
-        const file = await new Promise((done, fail) => entry.file(done, fail));
-        return [{ file, path: above + entry.name }];
-      }
-      const reader = entry.createReader(), children = [];
-      for (;;) {
-        const some = await new Promise((done, fail) => reader.readEntries(done, fail));
-        if (!some.length) break;
-        children.push(...some);
-      }
-      return (await Promise.all(children.map((child) => filesIn(child, `${above}${entry.name}/`)))).flat();
-    } catch {
-      return [];  // gone or unreadable meanwhile
+    // A name from an old system comes as "": below it, such a folder would hold the one around it.
+    if (!entry.name) return [{ path: above + "\uFFFD", file: null }];
+    const path = above + entry.name, found = [];
+    if (entry.isFile) return [{ path, file: await new Promise((done) => entry.file(done, () => done(null))) }];
+    const reader = entry.createReader();
+    for (;;) {
+      const some = await new Promise((done) => reader.readEntries(done, () => done(null)));
+      if (!some) found.push([{ path: `${path}/…`, file: null }]);  // the rest of it
+      if (!some?.length) return found.flat();
+      found.push(...await Promise.all(some.map((child) => filesIn(child, `${path}/`))));
     }
   };
 
