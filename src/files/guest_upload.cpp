@@ -85,7 +85,7 @@ Response receive(const UploadLink& link, const std::string& first_folder) {
     };
     auto part = request().file("file", admit, first_folder);
     if (!part || part->filename.empty()) return answer("No file.", 400);
-    const std::string name = storage::secure_filename(part->filename);
+    const std::string name = storage::upload_name(part->filename);
     if (name.empty()) return answer("Bad file name.", 400);
     if (DANGEROUS_EXTS.contains(lower(split_extension(name).second))) return answer("blocked", 400);
 

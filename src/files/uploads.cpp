@@ -88,11 +88,11 @@ Outcome place(FilePart part) {
     if (!is_folder(base)) return {false, "Target folder does not exist."};
 
     std::vector<std::string> parts = parts_of(target.relative_path);
-    const std::string name = storage::secure_filename(parts.empty() ? part.filename : parts.back());
+    const std::string name = storage::upload_name(parts.empty() ? part.filename : parts.back());
     if (!parts.empty()) parts.pop_back();
     std::vector<std::string> folders;
     for (const std::string& each : parts)
-        if (std::string clean = storage::secure_filename(each); !clean.empty())
+        if (std::string clean = storage::upload_name(each); !clean.empty())
             folders.push_back(clean);
 
     if (!folders.empty() && base == STORAGE_ROOT && accounts::DS_RE.matches(folders[0]))

@@ -35,7 +35,7 @@ constexpr TextMap<9> URL_EXT{{{"image/jpeg", ".jpg"},
                               {"image/avif", ".avif"}}};
 
 std::string name_for(const WebAddress& address, const Headers& headers) {
-    const std::string name = storage::secure_filename(address.name);
+    const std::string name = storage::upload_name(address.name);
     if (name.find('.') != name.npos) return name;
 
     std::string type = lower(trim(split(headers.get("Content-Type"), ";")[0]));

@@ -59,7 +59,7 @@ void write_files(bool enable, const std::vector<std::pair<std::string, std::stri
 }  // namespace
 
 bool ipv6_enabled() {
-    return CONFIG.on("ipv6_enabled");
+    return CONFIG.has("ipv6_enabled") ? CONFIG.on("ipv6_enabled") : ipv6_stack_up();
 }
 
 bool ipv6_stack_up() {

@@ -9,7 +9,7 @@ namespace zarn::host {
 constexpr const char* IPV6_SYSCTL = "/etc/sysctl.d/99-zarnstorage-ipv6.conf";
 constexpr const char* IPV6_MODPROBE = "/etc/modprobe.d/99-zarnstorage-ipv6.conf";
 
-bool ipv6_enabled();   // the switch
+bool ipv6_enabled();   // the switch; what is, until somebody has used it
 bool ipv6_stack_up();  // what is: the host has a global address, whatever the switch says
 
 // Stores the switch and applies it, or throws a ValueError with the reason, in the user's language.

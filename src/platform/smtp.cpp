@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "platform/clock.h"
 #include "platform/crypto.h"
 #include "platform/curl.h"
 #include "platform/text.h"
@@ -216,7 +217,11 @@ class Delivery {
 
 void send_smtp(const SmtpServer& server, const MailMessage& message) {
     auto from = parse_mailbox(message.from), to = parse_mailbox(message.to);
-    std::string text = "From: " + from.header() + "\r\nTo: " + to.header() +
+    // Large providers refuse a mail without a date or an identity, or take it for spam.
+    const std::string domain = from.address.substr(from.address.rfind('@') + 1);
+    std::string text = "Date: " + replace_all(http_date(now()), "GMT", "+0000") +
+                       "\r\nMessage-ID: <" + random_token(18) + "@" + domain +
+                       ">\r\nFrom: " + from.header() + "\r\nTo: " + to.header() +
                        "\r\nSubject: " + header_text(message.subject) +
                        "\r\nMIME-Version: 1.0\r\n" + body_of(message);
     // Best first. A server may offer one that can't work with how it stores passwords, so the next

@@ -18,6 +18,12 @@ bool is_alphanumeric(char c) {
     return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9');
 }
 
+// Also those that turn the direction of writing: they make "exe.jpg" of a "gpj.exe".
+bool is_control(uint32_t c) {
+    return c < 0x20 || (c >= 0x7F && c < 0xA0) || (c >= 0x202A && c <= 0x202E) ||
+           (c >= 0x2066 && c <= 0x2069);
+}
+
 }  // namespace
 
 std::string path_token(std::string_view relative_path) {
@@ -61,6 +67,17 @@ std::string secure_filename(std::string_view name) {
     const size_t first = clean.find_first_not_of("._");
     if (first == clean.npos) return "";
     return clean.substr(first, clean.find_last_not_of("._") - first + 1);
+}
+
+std::string upload_name(std::string_view name) {
+    if (!secure_filename(split_extension(name).first).empty()) return secure_filename(name);
+    const std::string given = valid_utf8(name);
+    std::string kept;
+    for (size_t at = 0; at < given.size();)
+        if (const uint32_t c = decode_utf8(given, at); c != '/' && !is_control(c))
+            append_utf8(kept, c);
+    kept.erase(0, kept.find_first_not_of(". "));
+    return trim(kept);
 }
 
 }  // namespace zarn::storage

@@ -43,10 +43,11 @@ std::optional<Response> csrf_protect() {
     const std::string token = sent_token();
     if (is_session_token(token)) return {};
     // From a page whose session has ended since; the browser has heard so from another request.
-    if (!token.empty() && session().text("user").empty() && asks_for_sign_in())
-        return sign_in_again(400);
+    const bool was_good = !token.empty() && asks_for_sign_in();
+    if (was_good && session().text("user").empty()) return sign_in_again(400);
     log_info("CSRF reject endpoint=%s ip=%s user=%s", request().endpoint, request().remote_addr,
              session().text("user"));
+    if (was_good) return refuse_old_page();
     fail(400);
 }
 

@@ -10,6 +10,15 @@
 #include "web/terms.h"
 
 namespace zarn::web {
+namespace {
+
+// For the page's scripts, whatever they asked for.
+Response with_notice(Response response) {
+    response.headers.set("X-Signed-Out", "1");
+    return response;
+}
+
+}  // namespace
 
 bool update_gate_deferred() {
     const std::string user = session().text("user");
@@ -45,8 +54,11 @@ Response sign_in_again(int status) {
         flash(t("err_401_m"), "err");
         response = page("LOGIN", {{"back", url_for("login", {{"next", page_before()}})}}, status);
     }
-    response.headers.set("X-Signed-Out", "1");  // for the page's scripts, whatever they asked for
-    return response;
+    return with_notice(std::move(response));
+}
+
+Response refuse_old_page() {
+    return with_notice(show_error(400, t("err_401_t"), t("err_old_page")));
 }
 
 std::optional<Response> login_required() {

@@ -16,6 +16,7 @@ Response to_sign_in();      // and from there back to the page that was asked fo
 bool asks_for_sign_in();    // whether strangers are led there first
 // For a form or script of a page whose session has ended: why, and the way back to that page.
 Response sign_in_again(int status);
+Response refuse_old_page();  // for one whose user has signed in again since
 
 // Gates of single pages.
 std::optional<Response> login_required();

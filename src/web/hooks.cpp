@@ -58,8 +58,8 @@ std::optional<Response> read_form() {
     if ((!sent.content_length() && !chunked) || waives(sent, ANY_LENGTH)) return {};
     const bool large = chunked || sent.content_length() > MOST_OF_STRANGERS;
     if (large && (!is_current() || is_idle())) {
-        if (session().text("user").empty() || !asks_for_sign_in()) fail(413);
-        return go_on_without_session();
+        if (!asks_for_sign_in()) fail(413);
+        return session().text("user").empty() ? sign_in_again(401) : go_on_without_session();
     }
     if (waives(sent, TAKES_FILES)) return {};
     // Large ones wait in memory until they are whole, and may never be.

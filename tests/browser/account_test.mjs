@@ -51,12 +51,14 @@ panelTest("an administrator's settings", async (panel) => {
 });
 
 panelTest("a new user generates a password of their own, on a phone",
-          { web_users: { alice: { ...user("alice"), must_change_pw: true } } }, async (panel) => {
+          { web_users: { alice: { ...user("alice"), must_change_pw: true, email: "" } } }, async (panel) => {
   const page = await panel.open("/login", { width: 390 });
   await page.click("text=RO");
   await page.waitForSelector("text=Autentificare");
   await signIn(page, passwordOf("alice"));
   await page.waitForURL("**/change-password");
+  const wish = page.locator(".flash a[href='/settings']");  // for an address, where he couldn't go yet
+  assert.equal(await wish.count(), 0);
   await page.click("button:has-text('Generează')");
   const password = await page.inputValue("[name=new1]");
   await panel.picture(page, "change-password");
@@ -68,4 +70,7 @@ panelTest("a new user generates a password of their own, on a phone",
   await again.click("text=Back to sign in");
   await signIn(again, password);
   await again.waitForURL("**/terms");
+  assert.equal(await wish.count(), 0);
+  await page.click("form[method=post i] button");
+  await wish.waitFor();
 });

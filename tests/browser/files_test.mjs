@@ -18,7 +18,7 @@ function fill(folder, files) {
 panelTest("a folder is dropped, shared and fetched by somebody else", settings, async (panel) => {
   const photos = join(mkdtempSync(join(tmpdir(), "drop-")), "photos");
   const files = Object.fromEntries(Array.from({ length: 130 }, (_, i) => [`2026/${i}.txt`, `text ${i}`]));
-  fill(photos, { ...files, "to cancel.txt": "x", "日本語": "no letter of this name can be kept" });
+  fill(photos, { ...files, "to cancel.txt": "x", "...": "no letter of this name can be kept" });
   mkdirSync(join(panel.storage, "alice/in"), { recursive: true });
 
   // The first file waits until another one has been cancelled.
@@ -36,10 +36,10 @@ panelTest("a folder is dropped, shared and fetched by somebody else", settings, 
   await page.waitForFunction(() => document.querySelectorAll(".up").length === 132);
   await row("photos/to cancel.txt").locator("button").click();
   go();
-  await row("photos/日本語").and(page.locator(".bad")).waitFor();
+  await row("photos/...").and(page.locator(".bad")).waitFor();
   await page.waitForFunction(() => document.querySelectorAll(".up.done").length === 130);
   await panel.picture(page, "files-uploaded");
-  assert.equal(await row("photos/日本語").getAttribute("title"), "Invalid file name.");
+  assert.equal(await row("photos/...").getAttribute("title"), "Invalid file name.");
   assert.equal(await row("photos/to cancel.txt").and(page.locator(".off")).locator("small").textContent(), "Cancelled");
   assert.equal(await page.locator("#progress header span").textContent(), "✓ 130 · ✗ 1");
   assert.deepEqual(readdirSync(join(panel.storage, "alice/in/photos")), ["2026"]);
@@ -187,11 +187,12 @@ panelTest("pasted pictures get names of their own, and dropped addresses are fet
   panel.complaints.length = 0;  // the browser names the refused requests
 });
 
-panelTest("an upload that stalls is given up, and the next one goes on", settings, async (panel) => {
+panelTest("an upload that stalls twice is given up, and the next one goes on", settings, async (panel) => {
   const page = await panel.open("/browse/", { user: "alice" });
   await page.clock.install();
   await page.reload();
-  await page.route("**/upload?*", () => {}, { times: 1 });  // never sent, never answered
+  let tries = 0;
+  await page.route("**/upload?*", () => { tries++; }, { times: 2 });  // never sent, never answered
   await page.setInputFiles("#filepick", ["a.txt", "b.txt"].map((name) => ({ name, mimeType: "text/plain", buffer: Buffer.from(name) })));
   // Whoever uploads for long is still there, and stays signed in.
   const sign = page.waitForResponse((reply) => reply.request().method() === "HEAD");
@@ -199,6 +200,8 @@ panelTest("an upload that stalls is given up, and the next one goes on", setting
   assert.equal((await sign).status(), 200);
   assert.deepEqual(await page.locator(".dzpct").allTextContents(), ["0%", "0%"]);
   await page.clock.runFor(7000);
+  while (tries < 2) await page.waitForTimeout(50);
+  await page.clock.runFor(66000);
   await page.locator(".up.done", { hasText: "b.txt" }).waitFor();
   assert.match(await page.locator(".up.bad", { hasText: "a.txt" }).innerText(), /⏱[^]*stalled/);
   await page.clock.runFor(1000);  // time enough to reload, which would hide what went wrong
@@ -244,10 +247,38 @@ panelTest("every failed upload says why, and no new version of the page breaks o
   assert.equal(await page.inputValue("#newfolder"), "half a na");
   assert.deepEqual(readdirSync(join(panel.storage, "alice")).sort(), ["long.iso", "next.txt"]);
 
-  await page.context().clearCookies();  // signed out meanwhile
-  await send("late.txt");
-  assert.equal(await page.locator(".up.bad small").textContent(), "Your sign-in has ended");
+  await page.context().clearCookies();  // signed out meanwhile: all of them would hear the same
+  let sent = 0;
+  page.on("request", (request) => { sent += request.method() === "POST"; });
+  const photo = { mimeType: "image/jpeg", buffer: Buffer.alloc(100_000) };
+  await page.setInputFiles("#filepick", ["1.jpg", "2.jpg", "3.jpg"].map((name) => ({ name, ...photo })));
+  await page.locator("#progress header span", { hasText: "✓ 0 · ✗ 3" }).waitFor();
+  assert.deepEqual(await page.locator(".up.bad small").allTextContents(), Array(3).fill("Your sign-in has ended"));
+  assert.equal(sent, 1);
   panel.complaints.length = 0;
+});
+
+panelTest("what the browser can't read of a dropped folder is named and counted", settings, async (panel) => {
+  const photos = join(mkdtempSync(join(tmpdir(), "drop-")), "photos");
+  fill(photos, Object.fromEntries(Array.from({ length: 120 }, (_, i) => [`${i}.txt`, "x"])));
+  mkdirSync(Buffer.from(`${photos}/\xe4`, "latin1"));  // a name from an old system
+  const page = await panel.open("/browse/", { user: "alice" });
+  await page.evaluate(() => {  // the system stops in the middle of the folder, after 100 of its entries
+    const { webkitGetAsEntry } = DataTransferItem.prototype;
+    DataTransferItem.prototype.webkitGetAsEntry = function () {
+      const entry = webkitGetAsEntry.call(this), reader = entry.createReader();
+      let looks = 0;
+      entry.createReader = () => ({
+        readEntries: (done, fail) => looks++ ? fail(new DOMException("guarded", "NotReadableError")) : reader.readEntries(done, fail),
+      });
+      return entry;
+    };
+  });
+  await drop(page, "#drop", [photos]);
+  await page.locator("#progress header span", { hasText: "✓ 99 · ✗ 2" }).waitFor();
+  await panel.picture(page, "files-unreadable");
+  assert.deepEqual(await page.locator(".up.bad b").allTextContents(), ["photos/\uFFFD", "photos/…"]);
+  await page.locator(".up.bad small", { hasText: "couldn't be read" }).first().waitFor();
 });
 
 panelTest("all that is selected is deleted, and the rest is seen not to be", settings, async (panel) => {
@@ -343,6 +374,28 @@ panelTest("what is new after an upload waits until nobody is disturbed", setting
     await end();
     await page.locator("#files tbody tr").nth(files++).waitFor();
   }
+});
+
+panelTest("a phone speaks of fingers, and shows a film in its whole height", { ...settings, upload_links_enabled: true }, async (panel) => {
+  fill(join(panel.storage, "alice"), { "film.mp4": "x" });
+  const phone = { isMobile: true, hasTouch: true, width: 844, height: 390 };
+  const page = await panel.open("/browse/", { user: "alice", ...phone });
+  const link = await page.evaluate(() => fetch("/uplink", { method: "POST", body: new FormData() }).then((reply) => reply.json()));
+  const guest = await panel.open(link.url, phone);
+  for (const box of [page.locator("#drop"), guest.locator("#zone")])
+    assert.match(await box.innerText(), /^(?!.*(drag|drop|ctrl)).*Choose files/is);
+  await panel.picture(page, "files-phone");
+  await panel.picture(guest, "guest-phone");
+  const chooser = page.waitForEvent("filechooser");
+  await page.tap("#drop button:visible");
+  await chooser;
+
+  await page.tap("[title='film.mp4']");
+  await page.locator("#player.show").waitFor();
+  const { y, width, height } = await page.locator("#player .frame").boundingBox();
+  await page.screenshot({ path: join(process.env.ZARN_PICTURES, "film-sideways.png") });
+  assert.ok(height > 300 && y + height <= 390, `${width} by ${height} at ${y}`);
+  panel.complaints.length = 0;  // it is no film
 });
 
 panelTest("what can't be shown says so", settings, async (panel) => {

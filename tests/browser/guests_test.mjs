@@ -104,22 +104,33 @@ panelTest("uploads wait for a server that is away, and say so when it stays away
   panel.complaints.length = 0;  // the browser names the refused requests
 });
 
-panelTest("a lost connection costs one file, and the others wait until it is back", settings, async (panel) => {
+panelTest("what a lost connection interrupted is sent once more, and what failed is counted and shown", settings, async (panel) => {
   const owner = await panel.open("/browse/", { user: "alice" });
   const guest = await panel.open(await makeLink(owner, { dir: "" }));
-  for (const [page, input] of [[owner, "#filepick"], [guest, "#zone input"]]) {
+  for (const [page, input, count] of [[owner, "#filepick", "#progress header span"], [guest, "#zone input", "#count"]]) {
+    const names = Array.from({ length: 130 }, (_, i) => `${i}${input}.txt`);
     await page.route(/\/(upload\?|up\/)/, async (route) => {
+      const sent = /filename="(\d+)#/.exec(route.request().postData())?.[1];
+      if (sent === "104") return route.abort();  // whenever it is tried
+      if (sent !== "0" || page.tried) return route.continue();
+      page.tried = true;
       await page.context().setOffline(true);
       await route.abort();
-    }, { times: 1 });
-    await page.setInputFiles(input, ["a", "b", "c"].map((name) => file(`${name}${input}.txt`)));
-    await page.locator(".up.bad", { hasText: "a#" }).waitFor();
+    });
+    await page.setInputFiles(input, names.map((name) => file(name)));
     await page.waitForTimeout(500);
-    assert.equal(await page.locator(".up.bad").count(), 1);
+    assert.equal(await page.locator(".up.bad").count(), 0, "the others wait until the connection is back");
     await page.context().setOffline(false);
-    await page.locator(".up.done").nth(1).waitFor();
+    await page.locator(count, { hasText: "✓ 129 · ✗ 1" }).waitFor();
+    const [hidden, row] = await page.locator(".up.bad").evaluate((row) => {
+      const box = row.getBoundingClientRect(), list = row.closest("#progress > div, #files").getBoundingClientRect();
+      return [box.top < list.top - 1 || box.bottom > list.bottom + 1, row.innerText];
+    });
+    assert.match(row, /^104#[^]*✗[^]*failed/);
+    assert.equal(hidden, false, "it is in sight");
+    await panel.picture(page, page === guest ? "guest-lost-one" : "files-lost-one");
   }
-  assert.equal(readdirSync(join(panel.storage, "alice")).length, 4);
+  assert.equal(readdirSync(join(panel.storage, "alice")).length, 258);
   panel.complaints.length = 0;  // the browser names the lost requests
 });
 

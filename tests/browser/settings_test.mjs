@@ -14,19 +14,23 @@ panelTest("the page begins with a list that leads to every card", { web_users: {
   const links = await page.$$eval("#contents a", (all) => all.map((link) => link.hash.slice(1)));
   assert.deepEqual(links, await page.$$eval("main > .card[id]:not(nav)", (all) => all.map((card) => card.id)));
   await page.goto("/settings");
-  // After a refusal the fields hold what was typed, the switches show what is.
-  for (const [name, tick, field, typed, said] of [
-    ["firewall", "fw_enable", "allow", "198.51.100.0/24 0.1.2.3/8", "Not a valid IP/CIDR: 0.1.2.3/8"],
-    ["public_dl", "public_dl_enable", "public_dl_port", "22", "Port not allowed: port 22"],
+  // A refused form is corrected and sent again, and does what was wanted at first.
+  for (const [name, tick, field, typed, refusal, corrected, said] of [
+    ["firewall", "fw_enable", "allow", "198.51.100.0/24 0.1.2.3/8", "Not a valid IP/CIDR: 0.1.2.3/8", "198.51.100.0/24", "Firewall rules applied and confirmed."],
+    ["public_dl", "public_dl_enable", "public_dl_port", "22", "Port not allowed: port 22", "8444", "Apache is not installed"],
   ]) {
     const form = page.locator(`form:has([name=form][value=${name}])`);
     await form.locator(`[name=${tick}]`).check();
     await form.locator(`[name=${field}]`).fill(typed);
     await form.locator("button").click();
-    await page.locator(".flash.err", { hasText: said }).waitFor();
+    await page.locator(".flash.err", { hasText: refusal }).waitFor();
     await page.waitForLoadState();
     assert.equal(await form.locator(`[name=${field}]`).inputValue(), typed);
-    assert.equal(await form.locator(`[name=${tick}]`).isChecked(), false, `${name} looks as if it were on`);
+    assert.ok(await form.locator(`[name=${tick}]`).isChecked());
+    await form.locator(`[name=${field}]`).fill(corrected);
+    await form.locator("button").click();
+    await page.locator(".flash", { hasText: said }).waitFor();
+    assert.ok(await form.locator(`[name=${tick}]`).isChecked());
   }
 
   // A test mail takes what is saved: what was typed would be lost, and seem to have been tried.

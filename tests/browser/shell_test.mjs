@@ -339,7 +339,8 @@ panelTest("after the automatic sign-out people sign in and go on, with what they
   await tab.press("#password", "Enter");
   await tab.waitForURL("/");
   await page.click("form[action] button:not([type=button])");
-  await page.locator(".code", { hasText: "400" }).waitFor();
+  await page.locator("h1", { hasText: "Your sign-in has ended" }).waitFor();
+  await panel.picture(page, "signed-in-again");
   await page.click("text=Go back");
   await page.locator("textarea").waitFor();
   await page.waitForLoadState();

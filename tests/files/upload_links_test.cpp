@@ -151,7 +151,7 @@ TEST_F(UploadLinks, TakeFilesUnderCleanFreeNames) {
         std::string name, told;
     } cases[] = {{"a b.txt", "200 ok"},         {"a b.txt", "200 ok"},
                  {"../../etc/x.txt", "200 ok"}, {"setup.exe.txt", "200 ok"},
-                 {"Report.EXE", "400 blocked"}, {"日本語", "400 Bad file name."},
+                 {"Report.EXE", "400 blocked"}, {"...", "400 Bad file name."},
                  {"passwd", "400 invalid"}};
     for (const auto& c : cases) EXPECT_EQ(send(link, c.name, c.name), c.told) << c.name;
     EXPECT_EQ(told(guest.upload(link, {}, {{"file", "text"}})), "400 No file.");

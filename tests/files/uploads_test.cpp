@@ -48,6 +48,8 @@ TEST_F(Uploads, LandWhereTheirPathSays) {
         {"alice/in", "", "My Report (final).pdf", "alice/in/My_Report_final (1).pdf"},
         {"alice/in", "a/b c/Ünï.txt", "x", "alice/in/a/b_c/Uni.txt"},
         {"alice/in", "..\\x\\.\\y.txt", "x", "alice/in/x/y.txt"},
+        {"alice/in", "", "Договор.docx", "alice/in/Договор.docx"},
+        {"alice/in", "写真/Фото/.日本語", "x", "alice/in/写真/Фото/日本語"},
         {"alice/in", "link/new/z.txt", "x", "alice/in/x/new/z.txt"},
         {"alice/in", "../..", "own.txt", "alice/in/own.txt"},
         {"", "x/datastore7/a.txt", "x", "x/datastore7/a.txt"},
@@ -130,7 +132,6 @@ TEST_F(Uploads, AreRefusedWithAReason) {
         std::string base, relpath, name, text;
     } cases[] = {
         {"alice/in", "", "...", "Invalid file name."},
-        {"alice/in", "photos/日本語", "x", "Invalid file name."},
         {"alice/in/file", "", "x", "Target folder does not exist."},
         {"../..", "", "x", "Invalid target folder."},
         {"", "datastore7/a.txt", "x", "That name is reserved for storage datastores."},

@@ -51,6 +51,11 @@ TEST(Smtp, DeliversWhatWasWritten) {
     EXPECT_EQ(mail.header("from"), "\"Zarn, Inc.\" <panel@example.org>");
     EXPECT_EQ(mail.header("to"), message.to);
     EXPECT_EQ(mail.header("subject"), message.subject);
+    EXPECT_NEAR(parse_http_date(replace_all(mail.header("date"), "+0000", "GMT")).value_or(0),
+                now(), 60);
+    const std::string id = mail.header("message-id");
+    EXPECT_TRUE(id.starts_with("<") && id.ends_with("@example.org>")) << id;
+    EXPECT_NE(server.received()[1].header("message-id"), id);
     auto parsed = mail.parsed();
     EXPECT_EQ(member(parsed, "defects"), json(json_array()));
     EXPECT_EQ(text_of(member(parsed, "structure")),

@@ -72,9 +72,10 @@ TEST(FirewallCard, AppliesWhatIsValidAndKeepsWhatIsConfirmed) {
     const auto idle = [&] {
         return admin.get("/settings").has("they do nothing until you enable");
     };
-    EXPECT_TRUE(idle());
+    const auto ticked = [&] { return admin.get("/settings").has("name=\"ipv6_enable\" checked"); };
+    EXPECT_TRUE(idle() && !ticked());
     run({"ip", "addr", "add", "2001:db8::5/128", "dev", "lo"});
-    EXPECT_FALSE(idle());
+    EXPECT_TRUE(!idle() && ticked());
     run({"ip", "addr", "del", "2001:db8::5/128", "dev", "lo"});
 
     run({"mount", "-t", "sysfs", "sysfs", "/sys"});  // with the interfaces of this network alone

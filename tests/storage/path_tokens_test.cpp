@@ -45,5 +45,19 @@ TEST(Paths, CleansNamesOfClients) {
         EXPECT_EQ(storage::secure_filename(name), clean);
 }
 
+TEST(Paths, KeepsNamesInOtherScripts) {
+    for (auto& [name, kept] : std::vector<std::pair<std::string, std::string>>{
+             {"Договор.docx", "Договор.docx"},
+             {" ../..\x1F/日本語", "日本語"},
+             {"..../\u202Eجدول 年\x7F\n.xlsx", "جدول 年.xlsx"},
+             {"(!).pdf", "(!).pdf"},
+             {"Фото 2024.jpg", "2024.jpg"},
+             {"My Report.pdf", "My_Report.pdf"},
+             {".htaccess", "htaccess"},
+             {"...", ""},
+             {"/ .", ""}})
+        EXPECT_EQ(storage::upload_name(name), kept);
+}
+
 }  // namespace
 }  // namespace zarn::files

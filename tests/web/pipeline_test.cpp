@@ -152,15 +152,15 @@ TEST_F(Pipeline, StrangersSendNoLargeBodies) {
                          user = {"Cookie", cookie({{"user", "alice"}})};
     EXPECT_EQ(send("POST", "/login", {large}).status, 413);
     EXPECT_EQ(send("POST", "/forgot", {{"Transfer-Encoding", "chunked"}}).status, 413);
-    EXPECT_EQ(send("POST", "/api/nowhere", {large}).status, 413);
+    EXPECT_EQ(send("POST", "/api/nowhere", {large}).status, 401);
     EXPECT_NE(send("PUT", "/api/pw/vault", {large}).status, 413);
     EXPECT_NE(send("POST", "/login", {{"Content-Length", "60000"}}).status, 413);
     EXPECT_NE(send("POST", "/login", {large, user}).status, 413);
     // Nor do those whose session has ended, but they hear why.
     CONFIG.set("session_timeout_enabled", true);
     for (const std::string& ended :
-         {cookie({{"user", "gone"}}), cookie({{"user", "alice"}, {"sev", 9}}),
-          cookie({{"user", "alice"}, {"seen", 1}})})
+         {cookie({{"_csrf", "t"}}), cookie({{"user", "gone"}}),
+          cookie({{"user", "alice"}, {"sev", 9}}), cookie({{"user", "alice"}, {"seen", 1}})})
         EXPECT_EQ(send("POST", "/scheduler/save", {large, {"Cookie", ended}}).status, 401);
     EXPECT_EQ(send("POST", "/up/secret", {large}).status, 404)
         << "a guest's file, if there were a link";

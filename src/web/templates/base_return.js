@@ -1,15 +1,16 @@
 // Whoever sends a form comes back to where he was: the same place in the page, its lists sorted and
 // filtered as before, and after a refusal what he had typed, also when he had to sign in again before.
-// Secrets are never kept, nor how somebody wanted a switch to be: it shows what is.
+// Secrets are never kept, nor how somebody wanted a switch to be that stands alone: it shows what is.
 {
   const LEFT = "came-from", WAITING = "goes-on-at";
   const between = document.querySelector(".gate");  // the sign-in or an error: nobody stays here
   const SECRET = "[type=hidden],[hidden],[type=password],[type=file],[autocomplete=off],[autocomplete=new-password]";
-  const SWITCH = ".switches [type=checkbox]";
   const filters = () => [...document.querySelectorAll("input[data-filter]")];
   const headings = () => [...document.querySelectorAll("th.srt-h")];
   const fieldsOf = (form) => [...form.elements].filter((field) => field.name);  // buttons come and go
   const shapeOf = (form) => fieldsOf(form).map((field) => field.name).join();
+  const isLoneSwitch = (field) => field.matches(".switches [type=checkbox]") &&
+    fieldsOf(field.form).every((other) => other === field || other.type === "hidden");
   const stateOf = (field) => /^(checkbox|radio)$/.test(field.type) ? "checked" : "value";
 
   const controls = () => [...document.querySelectorAll("main :is(a[href],button,input,select,textarea)")]
@@ -36,7 +37,7 @@
     down: Boolean(document.querySelector("th.srt-d")),
     form: [...document.forms].indexOf(form),
     shape: shapeOf(form),
-    typed: fieldsOf(form).map((field) => field.matches(SECRET + "," + SWITCH) ? null : field[stateOf(field)]),
+    typed: fieldsOf(form).map((field) => field.matches(SECRET) || isLoneSwitch(field) ? null : field[stateOf(field)]),
   });
 
   const unfold = (element) => element.closest("details")?.setAttribute("open", "");

@@ -6,11 +6,11 @@
     inactive: {{ t("ul_up_inactive")|tojson }}, busy: {{ t("ul_up_busy")|tojson }}, invalid: {{ t("ul_up_invalid")|tojson }},
     expired: {{ t("ul_up_expired")|tojson }}, revoked: {{ t("ul_up_revoked")|tojson }},
   };
-  const failed = {{ t("ul_up_failed")|tojson }}, awayText = {{ t("err_503_m")|tojson }};
+  const failed = {{ t("ul_up_failed")|tojson }};
   const room = {{ room|tojson }};  // bytes that the link still took when the page was opened, or null
   const gate = document.getElementById("gate"), area = document.getElementById("area");
   const zone = document.getElementById("zone"), list = document.getElementById("files");
-  const said = area.querySelector("[role=status]");
+  const count = document.getElementById("count"), said = area.querySelector("[role=status]");
   let password = null;  // only as long as the page is open
 
   // --- The password step ---
@@ -51,6 +51,7 @@
   // --- The queue ---
 
   {% include "upload_row.js" %}
+  {% include "upload_send.js" %}
   const queue = [];
   let sending = false;
   window.addEventListener("beforeunload", (event) => { if (sending) event.preventDefault(); });
@@ -61,56 +62,38 @@
     if (!sending) sendAll();
   };
 
+  const rows = (state) => list.querySelectorAll(state);
+  const countUp = (text) => {
+    count.textContent = text;
+    count.hidden = list.children.length < 2;
+  };
+
   const sendAll = async () => {
-    let cut = false;
     sending = true;
     while (queue.length) {
-      const { file, row } = queue.shift();
+      const item = queue.shift(), { row } = item;
+      countUp(`${rows(".done,.bad").length + 1} / ${list.children.length}`);
       row.scrollIntoView({ block: "nearest" });
-      if (cut) await reconnect(location.pathname, row);
-      const { problem, lost } = await send(file, row);
-      cut = lost;
+      const problem = await send(item);
       if (!problem) showShare(row, 100);
       finish(row, problem ? "bad" : "done", problem ? "✗" : "✓ " + {{ t("ul_up_done")|tojson }}, problem);
       said.textContent = row.innerText;  // for those who can't see the row
     }
     sending = false;
+    const lost = rows(".bad");
+    countUp(`✓ ${rows(".done").length}` + (lost.length ? ` · ✗ ${lost.length}` : ""));
+    said.append(" ", count.textContent);
+    lost[0]?.scrollIntoView({ block: "nearest" });
   };
 
-  // Gives what went wrong, or "", and whether the connection was lost. While the server is away it is
-  // tried again.
-  const send = async (file, row) => {
-    for (const pause of [1, 2, 4, 8, 15, 15, 15, 15]) {
-      const outcome = await sendOnce(file, row);
-      if (!outcome.away) return outcome;
-      showShare(row, 0, "…");
-      await new Promise((go) => setTimeout(go, pause * 1000));
-    }
-    return sendOnce(file, row);
-  };
-  const sendOnce = (file, row) => new Promise((done) => {
+  // Gives what went wrong, or "".
+  const send = async (item) => {
     // Browsers read a refusal only after they have sent the whole file.
-    if (room !== null && file.size > room) return done({ problem: texts.toobig });
-    const request = new XMLHttpRequest(), body = new FormData();
-    body.append("file", file);
-    request.open("POST", {{ post_url|tojson }});
-    request.setRequestHeader("Accept", "application/json");  // errors too
-    if (password !== null) request.setRequestHeader("X-Upload-Password", password);
-    request.upload.onprogress = ({ lengthComputable, loaded, total }) => {
-      if (lengthComputable) showShare(row, Math.round((loaded / total) * 100));
-    };
-    request.onerror = () => done({ problem: failed, lost: true });
-    request.onload = () => {
-      const away = request.status === 502 || request.status === 503;
-      let answer = {};
-      try {
-        answer = JSON.parse(request.responseText);
-      } catch { /* no answer of ours */ }
-      const stored = request.status === 200 && answer.ok;
-      done({ away, problem: stored ? "" : texts[answer.msg] || answer.msg || answer.error || (away ? awayText : failed) });
-    };
-    request.send(body);
-  });
+    if (room !== null && item.file.size > room) return texts.toobig;
+    const headers = password === null ? {} : { "X-Upload-Password": password };
+    const { stored, words } = await sendFile(item, { url: {{ post_url|tojson }}, page: location.pathname, headers });
+    return stored ? "" : texts[words.msg] || words.msg || words.error || failed;
+  };
 
   // --- Choosing and dropping ---
 

@@ -7,12 +7,11 @@
 // whoever it hasn't seen for long, and a long upload is no sign of life. When everything went well the
 // page reloads and shows what is new.
 window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) => {
-  const STALL_MS = 60000, RESP_MS = 120000, BYTES_PER_MS = 20000, WATCH_MS = 5000, RELOAD_MS = 700, AWAKE_MS = 20000;
-  const PAUSES_MS = [1000, 2000, 4000, 8000, 15000, 15000, 15000, 15000];  // before each new try
+  const RELOAD_MS = 700, AWAKE_MS = 20000;
   const TYPES = ["Files", "text/uri-list", "text/plain", "text/html"];
   const $ = (id) => document.getElementById(id);
   const zone = $("drop"), progress = $("progress");
-  let batch = null;  // {items, at, stored, failed, cut}: what is being uploaded
+  let batch = null;  // {items, at, stored, failed}: what is being uploaded
   let fetching = 0;  // addresses on their way
   let reload = 0;
   const CANCELLED = ["off", "✗", {{ t("cancelled")|tojson }}];
@@ -22,6 +21,7 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
   // --- What people see of it ---
 
   {% include "upload_row.js" %}
+  {% include "upload_send.js" %}
   const list = progress.querySelector("div"), said = progress.querySelector("header span");
   const cancelAll = $("cancelall"), closeList = $("closelist");
   const showState = () => {
@@ -43,7 +43,8 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
   };
 
   const scrollTo = (row) => {
-    if (row) list.scrollTop = row.offsetTop - list.offsetTop - list.clientHeight / 3;
+    const top = (element) => element.getBoundingClientRect().top;
+    if (row) list.scrollTop += top(row) - top(list) - list.clientHeight / 3;
   };
 
   const countUp = () => {
@@ -63,24 +64,17 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
     setTimeout(() => document.getElementById("ov").classList.remove("show"), 300);
   });
 
-  // What an answer says about a failure; "" for one that isn't the panel's.
-  const whyIn = (answer) => {
-    try {
-      const { msg, error } = JSON.parse(answer);
-      return msg || error;
-    } catch {
-      return "";
-    }
-  };
   const unexplained = (status) => `${ {{ t("err_gen_t")|tojson }} } (${status})`;
+  const whyNot = ({ status, words: { msg, error } }) =>
+    msg || error || (status ? unexplained(status) : {{ t("upload_failed")|tojson }});
 
   // --- Files ---
 
   const cancel = (item) => {
     if (item.over) return;
     item.over = true;
-    if (item.request) item.abort("cancel");
-    else finish(item.row, ...CANCELLED);
+    finish(item.row, ...CANCELLED);
+    item.stop?.();
   };
 
   const add = (files) => {
@@ -104,16 +98,21 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
   // Strictly one at a time: two large files on one line starve each other until both stall.
   const run = async () => {
     const awake = setInterval(() => fetch(page, { method: "HEAD" }).catch(() => {}), AWAKE_MS);
+    let signedOut = null;  // the answer that said so: all others would hear the same
     for (; batch.at < batch.items.length; batch.at++) {
-      const item = batch.items[batch.at];
+      const item = batch.items[batch.at], { path, row } = item;
       countUp();
       if (item.over) continue;
-      scrollTo(item.row);
-      if (batch.cut) await reconnect(page, item.row, () => item.over);
+      scrollTo(row);
+      // What the server must know rides in the address, so it can refuse before gigabytes arrive.
+      const url = fileUrl + (path ? `&relpath=${encodeURIComponent(path)}` : "");
+      const outcome = signedOut ?? await sendFile(item, { url, page });
       if (item.over) continue;
-      batch.cut = false;
-      await send(item);
       item.over = true;
+      if (outcome.signedOut) signedOut = outcome;
+      batch[outcome.stored ? "stored" : "failed"]++;
+      if (outcome.stored) finish(row, "done", "✓");
+      else finish(row, "bad", outcome.sign ?? "✗", whyNot(outcome));
     }
     clearInterval(awake);
     const { stored, failed } = batch;
@@ -123,75 +122,6 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
     batch = null;
     showState();
   };
-
-  const send = (item) => new Promise((done) => {
-    const { file, path, row } = item;
-    const request = item.request = new XMLHttpRequest();
-    const patience = Math.max(RESP_MS, file.size / BYTES_PER_MS);
-    let moved = Date.now(), sent = 0, answerDue = false, stopped = "", tries = 0, pause = 0;
-
-    item.abort = (why) => {
-      stopped = why;
-      if (!pause) return request.abort();
-      clearTimeout(pause);
-      request.onabort();
-    };
-    // The reply may take minutes after a very large file; silence on the way doesn't.
-    const watch = setInterval(() => {
-      if (Date.now() - moved > (answerDue ? patience : STALL_MS)) item.abort("stall");
-    }, WATCH_MS);
-
-    request.upload.onprogress = ({ loaded, total, lengthComputable }) => {
-      if (loaded > sent) moved = Date.now();
-      sent = loaded;
-      if (lengthComputable) showShare(row, Math.round((loaded / total) * 100));
-    };
-    request.upload.onload = () => {
-      answerDue = true;
-      moved = Date.now();
-      showShare(row, 100);
-    };
-    const end = (state, sign, why) => {
-      clearInterval(watch);
-      item.request = null;
-      if (state === "done") batch.stored++;
-      if (state === "bad") batch.failed++;
-      finish(row, state, sign, why);
-      done();
-    };
-    request.onload = () => {
-      if (request.status >= 200 && request.status < 300) return end("done", "✓");
-      // The server is restarting, or busy.
-      const away = request.status === 502 || request.status === 503;
-      if (away && tries < PAUSES_MS.length) {
-        showShare(row, 0, "…");
-        pause = setTimeout(start, PAUSES_MS[tries++]);
-        return;
-      }
-      end("bad", "✗", whyIn(request.response) || (away ? {{ t("err_503_m")|tojson }} : unexplained(request.status)));
-    };
-    request.onerror = () => {
-      batch.cut = true;
-      end("bad", "✗", {{ t("upload_failed")|tojson }});
-    };
-    request.onabort = () => {
-      if (stopped === "stall") end("bad", "⏱", {{ t("upload_stalled")|tojson }});
-      else end(...CANCELLED);
-    };
-
-    const start = () => {
-      moved = Date.now();
-      sent = pause = 0;
-      answerDue = false;
-      // What the server must know rides in the address, so it can refuse before gigabytes arrive.
-      request.open("POST", fileUrl + (path ? `&relpath=${encodeURIComponent(path)}` : ""));
-      request.setRequestHeader("Accept", "application/json");  // errors too
-      const body = new FormData();
-      body.append("file", file);
-      request.send(body);
-    };
-    start();
-  });
 
   // --- An address ---
 
@@ -227,22 +157,19 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
 
   // --- Drops, picks and pastes ---
 
-  // The files of a dropped entry, each with its path inside the drop.
+  // The files of a dropped entry, each with its path inside the drop; without a file where the browser
+  // can't read it.
   const filesIn = async (entry, above = "") => {
-    try {
-      if (entry.isFile) {
-        const file = await new Promise((done, fail) => entry.file(done, fail));
-        return [{ file, path: above + entry.name }];
-      }
-      const reader = entry.createReader(), children = [];
-      for (;;) {
-        const some = await new Promise((done, fail) => reader.readEntries(done, fail));
-        if (!some.length) break;
-        children.push(...some);
-      }
-      return (await Promise.all(children.map((child) => filesIn(child, `${above}${entry.name}/`)))).flat();
-    } catch {
-      return [];  // gone or unreadable meanwhile
+    // A name from an old system comes as "": below it, such a folder would hold the one around it.
+    if (!entry.name) return [{ path: above + "\uFFFD", file: null }];
+    const path = above + entry.name, found = [];
+    if (entry.isFile) return [{ path, file: await new Promise((done) => entry.file(done, () => done(null))) }];
+    const reader = entry.createReader();
+    for (;;) {
+      const some = await new Promise((done) => reader.readEntries(done, () => done(null)));
+      if (!some) found.push([{ path: `${path}/…`, file: null }]);  // the rest of it
+      if (!some?.length) return found.flat();
+      found.push(...await Promise.all(some.map((child) => filesIn(child, `${path}/`))));
     }
   };
 

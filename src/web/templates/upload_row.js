@@ -20,10 +20,3 @@ const finish = (row, state, sign, why) => {
   row.title = why;
   row.append(Object.assign(document.createElement("small"), { textContent: why }));
 };
-// After a lost connection: without one, all that wait would fail at once. Ends when the server answers at
-// that address, or the file is no longer wanted.
-const reconnect = async (address, row, unwanted = () => false) => {
-  const answers = () => fetch(address, { method: "HEAD", signal: AbortSignal.timeout(10000) }).then(() => true, () => false);
-  showShare(row, 0, "…");
-  while (!unwanted() && !(await answers())) await new Promise((go) => setTimeout(go, 2000));
-};
