@@ -340,8 +340,8 @@ TEST_F(Admin, EditingMovesTheHomeAndNotTheFiles) {
     add(alice, "laptop");
     replace_file(at("alice/laptop/a"), "x");
     const std::string before = run({"getent", "shadow", "laptop"}).out;
-    auto edit = [&](const Values& form) {
-        return alice.said(alice.post("/users/edit?username=laptop", form));
+    auto edit = [&](const Values& changes) {
+        return alice.said(alice.submit(alice.get("/users/edit?username=laptop"), "", changes));
     };
     EXPECT_EQ(edit({}), "No changes were made.");
     EXPECT_EQ(
@@ -358,6 +358,13 @@ TEST_F(Admin, EditingMovesTheHomeAndNotTheFiles) {
     EXPECT_EQ(edit({{"password", "a third one"}, {"folder_select", "laptop"}}),
               "Account 'laptop' updated (password). Failed to change folder: busy");
     remove_file(tool);
+
+    // One that lives at the top of its tenant's area stays there.
+    add(admin, "all", "alice");
+    EXPECT_EQ(alice.said(alice.submit(alice.get("/users/edit?username=all"), "",
+                                      {{"password", "another one"}})),
+              "Account 'all' updated (password).");
+    EXPECT_EQ(split(entry("all"), ":").at(5), at("alice"));
 }
 
 TEST_F(Admin, OnAReadOnlyDiskEverythingStaysAndSaysWhy) {

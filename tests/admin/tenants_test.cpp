@@ -33,10 +33,11 @@ struct Tenants : ::testing::Test {
 
     std::string at(const std::string& path) const { return join_path(panel.storage, path); }
     std::string add(const std::string& name, const std::string& quota = "10") {
-        return admin.said(admin.post("/tenants/add", {{"username", name},
-                                                      {"password", Panel::password_of(name)},
-                                                      {"email", name + "@b.example"},
-                                                      {"quota_gb", quota}}));
+        return admin.said(admin.submit(admin.get("/tenants"), "/tenants/add",
+                                       {{"username", name},
+                                        {"password", Panel::password_of(name)},
+                                        {"email", name + "@b.example"},
+                                        {"quota_gb", quota}}));
     }
     std::string erase(const std::string& name, const char* purge) {
         return admin.said(admin.post("/tenants/delete", {{"username", name}, {"purge", purge}}));
@@ -353,14 +354,9 @@ TEST_F(Tenants, AreSparedByPagesThatShowTheFormerOneOfTheirName) {
 // The page was opened before he changed his address, and only the quota was changed on it.
 TEST_F(Tenants, KeepWhatChangedSinceTheirPageWasOpened) {
     add("acme");
-    const std::string page = admin.get("/tenants/edit/acme").body;
-    const auto save = [&](const char* typed_in, const char* text) {
-        Values form{{typed_in, text}};
-        for (const char* name : {"shown", "shown_email", "shown_quota", "email", "quota_gb"}) {
-            const size_t value = page.find("value=\"", page.find(format("name=\"%s\"", name))) + 7;
-            if (!form.has(name)) form.add(name, page.substr(value, page.find('"', value) - value));
-        }
-        admin.post("/tenants/edit/acme", form);
+    const auto page = admin.get("/tenants/edit/acme");
+    const auto save = [&](const char* field, const char* text) {
+        admin.submit(page, "", {{field, text}});
         return text_of(record("acme").at("email")) + " " + dump_json(record("acme").at("quota_gb"));
     };
     panel.signed_in("acme").post("/settings", {{"form", "email"}, {"email", "new@b.example"}});
@@ -584,6 +580,10 @@ TEST_F(Tenants, AreNoAdministrators) {
 
 TEST_F(Tenants, GetANewPasswordOnlyWhenItReachesThem) {
     add("acme");
+    const auto lacks_mail = [&](const char* page) {
+        return admin.get(page).has("Mail isn&#39;t configured");
+    };
+    for (const char* page : {"/tenants", "/tenants/edit/acme"}) EXPECT_FALSE(lacks_mail(page));
     const json before = record("acme").at("hash");
     const std::string wrong =
         admin.said(admin.post("/tenants/edit/acme", {{"email", "nowhere"}, {"quota_gb", "5"}}));
@@ -597,6 +597,8 @@ TEST_F(Tenants, GetANewPasswordOnlyWhenItReachesThem) {
     const std::string failed = admin.said(admin.post("/tenants/reset", {{"username", "acme"}}));
     EXPECT_TRUE(failed.starts_with("Reset cancelled — could not send the email (")) << failed;
     EXPECT_EQ(record("acme").at("hash"), after);
+    admin.post("/settings", {{"form", "smtp"}, {"host", ""}});
+    for (const char* page : {"/tenants", "/tenants/edit/acme"}) EXPECT_TRUE(lacks_mail(page));
 }
 
 // Somebody else's deletion comes first, and the name is given away again.

@@ -20,6 +20,7 @@
 #include "platform/crypto.h"
 #include "platform/files.h"
 #include "platform/text.h"
+#include "support/page_form.h"
 
 namespace zarn::testing {
 namespace {
@@ -137,6 +138,7 @@ Reply Client::send(const std::string& method, const std::string& path, const std
                    const Headers& extra) {
     Curl curl;
     Reply reply;
+    reply.path = path;
     Headers all = headers;
     for (const auto& [name, value] : extra.fields()) all.set(name, value);
     if (!address.empty()) all.set("X-Forwarded-For", address);
@@ -199,6 +201,10 @@ Reply Client::change(const std::string& path, const std::string& body, const std
 
 Reply Client::get(const std::string& path, const Headers& extra) {
     return send("GET", path, "", extra);
+}
+
+Reply Client::submit(const Reply& page, const std::string& action, const Values& changes) {
+    return post(action.empty() ? page.path : action, filled_in(page.body, action, changes));
 }
 
 std::string Client::said(const Reply& reply) {
