@@ -165,16 +165,11 @@ TEST_F(PasswordManager, GivesEachOwnerOneAccessAccount) {
 
 // On another device it may still be open, with the access of last week.
 TEST_F(PasswordManager, AnOldPageRemovesNothingNew) {
-    const auto hidden = [](const std::string& page, const char* name) {
-        const std::string mark = format("name=\"%s\" value=\"", name);
-        const size_t at = std::min(page.find(mark), page.size() - mark.size()) + mark.size();
-        return page.substr(at, page.find('"', at) - at);
-    };
-    const auto remove_on = [&](const std::string& page) {
-        access(alice, {{"action", "remove"}, {"shown", hidden(page, "shown")}});
+    const auto remove_on = [&](const Reply& page) {
+        alice.submit(page, "/passwords/access", {{"action", "remove"}});
     };
     create(alice, "alice");
-    const std::string old = alice.get("/passwords").body;
+    const Reply old = alice.get("/passwords");
     remove_on(old);
     EXPECT_EQ(count("pw_creds"), 0);
     create(alice, "alice");
@@ -182,18 +177,18 @@ TEST_F(PasswordManager, AnOldPageRemovesNothingNew) {
     remove_on(old);
     EXPECT_EQ(count("pw_vaults"), 1);
     // Nor the vault that came after the one whose keys were lost.
-    const auto reset_on = [&](const std::string& page) {
-        return alice.said(
-            alice.post("/passwords/reset-vault", {{"revision", hidden(page, "revision")}}));
+    const auto reset_on = [&](const Reply& page) {
+        return alice.said(alice.submit(page, "/passwords/reset-vault"));
     };
-    const std::string lost = alice.get("/passwords").body, done = reset_on(lost);
+    const Reply lost = alice.get("/passwords");
+    const std::string done = reset_on(lost);
     EXPECT_TRUE(done.starts_with("Vault deleted.")) << done;
     const std::string token = token_of("alice");
     ASSERT_EQ(put(token, "AAI=", 0).status, 200);
     EXPECT_TRUE(reset_on(lost).ends_with("Nothing was deleted."));
     EXPECT_EQ(api("GET", "vault", token).as_json().at("blob"), "AAI=");
 
-    remove_on(alice.get("/passwords").body);
+    remove_on(alice.get("/passwords"));
     EXPECT_EQ(count("pw_vaults"), 0);
 }
 

@@ -134,10 +134,8 @@ TEST_F(Vaults, AreCreatedLockedUnlockedAndReset) {
     // Whoever still had it open can't write into the next one.
     make_folders(panel.storage + "/alice/Vault");
     alice.post("/vault/lock");
-    const std::string page = alice.get("/vault").body, mark = "name=\"shown\" value=\"";
-    const size_t at = std::min(page.find(mark), page.size() - mark.size()) + mark.size();
-    const std::string shown = page.substr(at, page.find('"', at) - at);
-    EXPECT_EQ(alice.said(alice.post("/vault/reset", {{"shown", shown}})),
+    const auto locked = alice.get("/vault");
+    EXPECT_EQ(alice.said(alice.submit(locked, "/vault/reset")),
               "Vault reset. You can create a new one.");
     EXPECT_FALSE(exists(folder));
     EXPECT_TRUE(is_folder(panel.storage + "/alice/Vault"));
@@ -146,7 +144,7 @@ TEST_F(Vaults, AreCreatedLockedUnlockedAndReset) {
     EXPECT_TRUE(listed(alice).empty());
     // Nor does a page that still shows the old one delete its files.
     store("new.txt", "x");
-    alice.post("/vault/reset", {{"shown", shown}});
+    alice.submit(locked, "/vault/reset");
     EXPECT_EQ(listed(alice).size(), 1u);
 
     // Signing out locks, too.
