@@ -62,6 +62,7 @@ TEST_F(Tenants, AreRefusedWhereTheyWouldTakeWhatExists) {
              {"datastore1", "1", "That name is reserved for storage datastores."},
              {"eve", "1.5", "Quota must be a whole number of GB (0 = unlimited)."}}) {
         EXPECT_EQ(add(name, quota), text);
+        EXPECT_TRUE(admin.refused) << text;
         EXPECT_EQ(record(name).is_null(), name != "admin");
     }
     EXPECT_FALSE(exists(at("eve")));
@@ -125,6 +126,7 @@ TEST_F(Tenants, AreMadeWhereAPowerCutLeftAnEmptyFolder) {
     make_folders(at("eve"));
     run({"chmod", "700", at("eve")});
     EXPECT_EQ(add("eve"), "Tenant 'eve' created. A welcome email was sent.");
+    EXPECT_FALSE(admin.refused);
     EXPECT_EQ(trim(run({"stat", "-c", "%U %a", at("eve")}).out), "root 755");
 
     admin.post("/users/add", {{"username", "nas"},
@@ -588,14 +590,17 @@ TEST_F(Tenants, GetANewPasswordOnlyWhenItReachesThem) {
     const std::string wrong =
         admin.said(admin.post("/tenants/edit/acme", {{"email", "nowhere"}, {"quota_gb", "5"}}));
     EXPECT_EQ(wrong, "A valid email is required (used for password recovery).");
+    EXPECT_TRUE(admin.refused);
     EXPECT_EQ(admin.said(admin.post("/tenants/reset", {{"username", "acme"}})),
               "New password generated and emailed to acme@b.example.");
+    EXPECT_FALSE(admin.refused);
     const json after = record("acme").at("hash");
     EXPECT_NE(after, before);
     admin.post("/settings",
                {{"form", "smtp"}, {"host", "127.0.0.1"}, {"port", "1"}, {"security", "none"}});
     const std::string failed = admin.said(admin.post("/tenants/reset", {{"username", "acme"}}));
     EXPECT_TRUE(failed.starts_with("Reset cancelled — could not send the email (")) << failed;
+    EXPECT_TRUE(admin.refused);
     EXPECT_EQ(record("acme").at("hash"), after);
     admin.post("/settings", {{"form", "smtp"}, {"host", ""}});
     for (const char* page : {"/tenants", "/tenants/edit/acme"}) EXPECT_TRUE(lacks_mail(page));

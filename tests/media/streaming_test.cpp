@@ -156,6 +156,7 @@ TEST_F(Streaming, KeepsAListForAdministrators) {
     const std::string bad = "Enter a name and a valid http(s) URL.",
                       exists = "That URL is already in the list.";
     EXPECT_EQ(add(" one ", "http://h/1"), "Link added.");
+    EXPECT_FALSE(admin.refused);
     EXPECT_EQ(add("two", "http://h/2"), "Link added.");
     EXPECT_EQ(add(std::string(70, 'n'), "http://h/" + std::string(491, 'x')), "Link added.");
     EXPECT_EQ(links(), "one two " + std::string(60, 'n') + " ");
@@ -165,6 +166,7 @@ TEST_F(Streaming, KeepsAListForAdministrators) {
         EXPECT_EQ(add("x", url), bad) << url;
     EXPECT_EQ(add("  ", "http://h/3"), bad);
     EXPECT_EQ(add("x", "http://h/1"), exists);
+    EXPECT_TRUE(admin.refused);
 
     const auto edit = [&](const std::string& idx, const std::string& url) {
         return admin.said(

@@ -100,6 +100,7 @@ TEST_F(PasswordManager, GivesEachOwnerOneAccessAccount) {
               "Choose a valid access username (letters, digits, _-; not a reserved name).");
     EXPECT_EQ(access(alice, {{"action", "set"}, {"pwm_user", "x"}, {"pw", "short"}}),
               "Password must be at least 8 characters.");
+    EXPECT_TRUE(alice.refused);
     std::vector<std::thread> clicks;
     for (int i = 0; i < 4; i++)
         clicks.emplace_back([&, i, browser = alice]() mutable {
@@ -144,6 +145,7 @@ TEST_F(PasswordManager, GivesEachOwnerOneAccessAccount) {
     const std::string bobs_next = token_of("bob");
     EXPECT_EQ(access(alice, {{"action", "remove"}}),
               "Password-manager access removed. Your saved vault was deleted.");
+    EXPECT_FALSE(alice.refused);
     EXPECT_EQ(count("pw_vaults"), 0);
     EXPECT_EQ(count("pw_devices"), 1);
 

@@ -126,11 +126,13 @@ TEST_F(JobPages, TheFormRefusesWhatCouldNotRun) {
              {file(("big.sh" + endless).c_str()), missing},
          }) {
         EXPECT_EQ(acme.said(acme.post("/scheduler/save", form(changes))), said);
+        EXPECT_TRUE(acme.refused) << said;
         EXPECT_EQ(job_of(acme), "") << said;
     }
     Values fine = output("reports");
     fine.add("sched_date", endless);
     EXPECT_EQ(acme.said(acme.post("/scheduler/save", form(fine))), "Job saved.");
+    EXPECT_FALSE(acme.refused);
     const std::string id = job_of(acme);
     EXPECT_LT(acme.get("/scheduler/edit/" + id).body.size(), endless.size());
     // An administrator who changes it stays within what its owner may use, and it stays his.

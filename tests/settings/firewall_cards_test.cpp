@@ -52,6 +52,7 @@ TEST(FirewallCard, AppliesWhatIsValidAndKeepsWhatIsConfirmed) {
     for (const auto& [list, bad] : std::vector<std::pair<std::string, std::string>>{
              {" , \n", "(empty)"}, {"10.0.0.1, 0.0.0.0/0 box\n::", "0.0.0.0/0, box, ::"}}) {
         EXPECT_EQ(admin.said(save(list)), "Not a valid IP/CIDR: " + bad);
+        EXPECT_TRUE(admin.refused);
     }
 
     const auto yesterday = admin.get("/settings");

@@ -53,6 +53,7 @@ TEST(Settings, ATenantSeesAndChangesTheOwnAccountAlone) {
 
     EXPECT_EQ(save(alice, {{"form", "email"}, {"email", " "}}),
               "Please enter a valid email address.");
+    EXPECT_TRUE(alice.refused);
     EXPECT_EQ(save(alice, {{"form", "email"}, {"email", " a@b.example "}}),
               "Contact email updated.");
     EXPECT_EQ(saved(panel, "web_users").at("alice").at("email"), "a@b.example");
@@ -64,6 +65,7 @@ TEST(Settings, ATenantSeesAndChangesTheOwnAccountAlone) {
              {old, "short", "short", "Password must be at least 8 characters."},
              {old, NEW, NEW, "Password updated."}}) {
         EXPECT_EQ(save(alice, {{"current", current}, {"new1", new1}, {"new2", new2}}), text);
+        EXPECT_EQ(alice.refused, text != "Password updated.") << text;
     }
     EXPECT_EQ(alice.get("/settings").status, 200);
     EXPECT_EQ(other.get("/settings").status, 302) << "the other session ends";
@@ -82,6 +84,7 @@ TEST(Settings, AMailServerIsTriedWithoutShowingItsPassword) {
     Panel panel;
     Client admin = panel.signed_in("admin");
     EXPECT_EQ(save(admin, {{"form", "smtptest"}}), "Test failed: Mail (SMTP) is not configured.");
+    EXPECT_TRUE(admin.refused);
     for (const char* pass : {"s3cret", ""}) {
         const Values form{{"form", "smtp"},
                           {"host", " 127.0.0.1 "},
@@ -90,6 +93,7 @@ TEST(Settings, AMailServerIsTriedWithoutShowingItsPassword) {
                           {"from", "box@b.example"},
                           {"pass", pass}};
         EXPECT_EQ(save(admin, form), "Mail settings saved.");
+        EXPECT_FALSE(admin.refused);
     }
     EXPECT_EQ(saved(panel, "smtp").at("pass"), "s3cret");
     EXPECT_FALSE(admin.get("/settings").has("s3cret"));
@@ -292,6 +296,7 @@ TEST(Settings, TheFtpChoiceIsWhatTheServiceWillStartWith) {
     remove_file(VSFTPD_CONF);
     EXPECT_EQ(save(admin, {{"form", "ftptls"}}),
               "Could not read /etc/vsftpd.conf: No such file or directory");
+    EXPECT_TRUE(admin.refused);
     EXPECT_EQ(saved(panel, "allow_plain_ftp"), true);
     replace_file(VSFTPD_CONF, before);
 }

@@ -208,10 +208,12 @@ Reply Client::submit(const Reply& page, const std::string& action, const Values&
 }
 
 std::string Client::said(const Reply& reply) {
+    refused = false;
     if (reply.status != 302) return "status " + std::to_string(reply.status);
     const std::string page = follow(reply).body;
     const size_t at = page.find("<div class=\"flash "), begin = page.find('>', at) + 1;
     if (at == page.npos) return "";
+    refused = page.substr(at, begin - at).find("flash err") != page.npos;
     std::string text = trim(page.substr(begin, page.find("</div>", begin) - begin));
     for (const auto& [escape, plain] : {std::pair{"&#39;", "'"}, {"&#34;", "\""}, {"&amp;", "&"}})
         text = replace_all(text, escape, plain);

@@ -72,6 +72,7 @@ class Client {
     Reply submit(const Reply& page, const std::string& action, const Values& changes = {});
     // The message on the page to which a form led; "status 400" when it led nowhere.
     std::string said(const Reply& reply);
+    bool refused = false;  // whether that message was red
 
     // These carry the session's CSRF token as the pages' own scripts do.
     Reply post(const std::string& path, const Values& form = {}, const Headers& extra = {});

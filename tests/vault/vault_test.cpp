@@ -106,8 +106,10 @@ struct Vaults : ::testing::Test {
 TEST_F(Vaults, AreCreatedLockedUnlockedAndReset) {
     EXPECT_EQ(create("only eleven", "different"), "The passphrase must be at least 12 characters.");
     EXPECT_EQ(create("twelve chars", "twelve Chars"), "The passphrases do not match.");
+    EXPECT_TRUE(alice.refused);
     EXPECT_FALSE(exists(folder));
     EXPECT_EQ(create(" ășțîâ ășțîâ", " ășțîâ ășțîâ"), "Vault created and unlocked.");
+    EXPECT_FALSE(alice.refused);
     EXPECT_EQ(create(FIRST, FIRST), "A vault already exists.");
     EXPECT_EQ(lstat_of(folder)->st_mode & 07777, 0700u);
     EXPECT_EQ(store("a.txt", "secret").status, 200);
@@ -124,6 +126,7 @@ TEST_F(Vaults, AreCreatedLockedUnlockedAndReset) {
     EXPECT_EQ(store("b.txt", "x").body, R"({"ok": false, "msg": "Locked"})");
     EXPECT_TRUE(listed(alice).empty());
     EXPECT_EQ(unlock(alice, "ășțîâ ășțîâ"), "Wrong passphrase.");
+    EXPECT_TRUE(alice.refused);
     EXPECT_EQ(unlock(alice, " ășțîâ ășțîâ"), "");
     EXPECT_EQ(unlock(elsewhere, " ășțîâ ășțîâ"), "");
     EXPECT_EQ(alice.get(blob).body, "secret");
@@ -213,6 +216,7 @@ TEST_F(Vaults, TakeNothingWhileTheyAreLocked) {
               "1 file(s) encrypted and stored.");
     alice.post("/vault/lock");
     EXPECT_EQ(alice.said(alice.upload("/vault/upload", {{"b", text, "files"}})), "Locked");
+    EXPECT_TRUE(alice.refused);
     EXPECT_EQ(on_disk(".tv").size(), 1u);
     umount(incoming.c_str());
 }
