@@ -561,7 +561,14 @@ TEST_F(Tenants, AreNotLockedOutByADeletionThatWasCutShort) {
     EXPECT_TRUE(page().has("✓ Active"));
     run({"usermod", "-L", "laptop"});
     EXPECT_TRUE(page().has("Some accounts are locked"));
-    admin.post("/ftp/enable", {{"username", "acme"}});
+    const std::string busy = "/usr/local/sbin/usermod";
+    replace_file(busy, "#!/bin/sh\nexit 1\n", 0755);
+    EXPECT_TRUE(admin.said(admin.submit(page(), "/ftp/enable"))
+                    .starts_with("Some FTP accounts could not be re-enabled"));
+    EXPECT_TRUE(admin.refused);
+    remove_file(busy);
+    EXPECT_EQ(admin.said(admin.submit(page(), "/ftp/enable")), "FTP accounts enabled.");
+    EXPECT_FALSE(admin.refused);
     EXPECT_TRUE(page().has("✓ Active"));
     erase("acme", "1");
 }
