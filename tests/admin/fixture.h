@@ -41,10 +41,9 @@ struct Admin : ::testing::Test {
 
     static std::string add(Client& client, const std::string& name, const std::string& folder = "",
                            const std::string& password = PASSWORD) {
-        return client.said(client.post("/users/add", {{"username", name},
-                                                      {"password", password},
-                                                      {"folder_select", "__new__"},
-                                                      {"new_folder", folder}}));
+        return client.said(
+            client.submit(client.get("/"), "/users/add",
+                          {{"username", name}, {"password", password}, {"new_folder", folder}}));
     }
     static std::string entry(const std::string& name) {
         return trim(run({"getent", "passwd", name}).out);

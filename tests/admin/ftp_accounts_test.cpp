@@ -13,6 +13,7 @@ namespace {
 
 TEST_F(Admin, ATenantsAccountIsARealOneInItsHome) {
     EXPECT_EQ(add(alice, " laptop "), "FTP account 'laptop' created in folder 'laptop'.");
+    EXPECT_FALSE(alice.refused);
     const auto fields = split(entry("laptop"), ":");
     ASSERT_EQ(fields.size(), 7u);
     EXPECT_EQ(fields[5], at("alice/laptop"));
@@ -43,8 +44,10 @@ TEST_F(Admin, RefusedAccountsLeaveNothingBehind) {
               "An FTP account can't be homed on a datastore. Use a subfolder inside it."},
              {"x", "datastore4/nas", PASSWORD, "Could not create folder: Its disk is missing"},
              {"x", "file", PASSWORD, "Could not create folder: File exists"},
-             {"_apt", "new", PASSWORD, "System user '_apt' already exists."}})
+             {"_apt", "new", PASSWORD, "System user '_apt' already exists."}}) {
         EXPECT_EQ(add(admin, name, folder, password), text) << name << " " << folder;
+        EXPECT_TRUE(admin.refused) << text;
+    }
     EXPECT_EQ(entry("x"), "");
     EXPECT_FALSE(exists(at("new")) || exists(at("datastore4")));
     EXPECT_EQ(storage::read_userlist().size(), 0u);
@@ -371,6 +374,7 @@ TEST_F(Admin, AnOldPageDeletesNoFolderThatTheAccountGotSince) {
             alice.post("/users/delete", {{"username", "nas"}, {"purge", "1"}, {"shown", shown}}));
     };
     EXPECT_EQ(erase(shown), "Account 'nas' lives in another folder by now. Nothing was deleted.");
+    EXPECT_TRUE(alice.refused);
     EXPECT_TRUE(exists(at("alice/photos/only")));
     EXPECT_EQ(erase(shown_on(alice.get("/").body, "nas")),
               "Account 'nas' deleted. Its folder and all data were permanently removed.");
@@ -380,13 +384,14 @@ TEST_F(Admin, EditingMovesTheHomeAndNotTheFiles) {
     add(alice, "laptop");
     replace_file(at("alice/laptop/a"), "x");
     const std::string before = run({"getent", "shadow", "laptop"}).out;
-    auto edit = [&](const Values& form) {
-        return alice.said(alice.post("/users/edit?username=laptop", form));
+    auto edit = [&](const Values& changes) {
+        return alice.said(alice.submit(alice.get("/users/edit?username=laptop"), "", changes));
     };
     EXPECT_EQ(edit({}), "No changes were made.");
     EXPECT_EQ(
         edit({{"password", "another one"}, {"folder_select", "__new__"}, {"new_folder", "desk"}}),
         "Account 'laptop' updated (password, folder).");
+    EXPECT_FALSE(alice.refused);
     EXPECT_EQ(split(entry("laptop"), ":").at(5), at("alice/desk"));
     EXPECT_EQ(owner(at("alice/desk")), "laptop:tg-alice 750");
     EXPECT_TRUE(exists(at("alice/laptop/a")));
@@ -398,6 +403,13 @@ TEST_F(Admin, EditingMovesTheHomeAndNotTheFiles) {
     EXPECT_EQ(edit({{"password", "a third one"}, {"folder_select", "laptop"}}),
               "Account 'laptop' updated (password). Failed to change folder: busy");
     remove_file(tool);
+
+    // One that lives at the top of its tenant's area stays there.
+    add(admin, "all", "alice");
+    EXPECT_EQ(alice.said(alice.submit(alice.get("/users/edit?username=all"), "",
+                                      {{"password", "another one"}})),
+              "Account 'all' updated (password).");
+    EXPECT_EQ(split(entry("all"), ":").at(5), at("alice"));
 }
 
 TEST_F(Admin, OnAReadOnlyDiskEverythingStaysAndSaysWhy) {
@@ -442,6 +454,7 @@ TEST_F(Admin, DeletingSaysWhatHappened) {
     replace_file(at("alice/laptop/backup"), "x");
     EXPECT_EQ(erase("laptop", "1"),
               "Account 'laptop' deleted. Its folder was kept — it still holds the home of: inner.");
+    EXPECT_FALSE(alice.refused);
     EXPECT_EQ(erase("inner", "1"),
               "Account 'inner' deleted. Its folder and all data were permanently removed.");
     EXPECT_TRUE(exists(at("alice/laptop/backup")));

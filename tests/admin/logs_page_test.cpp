@@ -50,8 +50,10 @@ TEST(Logs, AreForAdministratorsToReadAndEmpty) {
     make_folders(log + ".2");  // what can't be deleted isn't called deleted
     EXPECT_EQ(admin.said(admin.post("/logs/purge")),
               "The logs could not be deleted: Is a directory");
+    EXPECT_TRUE(admin.refused);
     remove_tree(log + ".2");
     EXPECT_EQ(admin.said(admin.post("/logs/purge")), "Diagnostic logs purged.");
+    EXPECT_FALSE(admin.refused);
     const std::string left = panel.log();
     EXPECT_EQ(left.find("folder rename"), left.npos) << left;
     EXPECT_NE(left.find("logs purged by admin"), left.npos);

@@ -32,10 +32,11 @@ struct Tenants : ::testing::Test {
 
     std::string at(const std::string& path) const { return join_path(panel.storage, path); }
     std::string add(const std::string& name, const std::string& quota = "10") {
-        return admin.said(admin.post("/tenants/add", {{"username", name},
-                                                      {"password", Panel::password_of(name)},
-                                                      {"email", name + "@b.example"},
-                                                      {"quota_gb", quota}}));
+        return admin.said(admin.submit(admin.get("/tenants"), "/tenants/add",
+                                       {{"username", name},
+                                        {"password", Panel::password_of(name)},
+                                        {"email", name + "@b.example"},
+                                        {"quota_gb", quota}}));
     }
     std::string erase(const std::string& name, const char* purge) {
         return admin.said(admin.post("/tenants/delete", {{"username", name}, {"purge", purge}}));
@@ -60,6 +61,7 @@ TEST_F(Tenants, AreRefusedWhereTheyWouldTakeWhatExists) {
              {"datastore1", "1", "That name is reserved for storage datastores."},
              {"eve", "1.5", "Quota must be a whole number of GB (0 = unlimited)."}}) {
         EXPECT_EQ(add(name, quota), text);
+        EXPECT_TRUE(admin.refused) << text;
         EXPECT_EQ(record(name).is_null(), name != "admin");
     }
     EXPECT_FALSE(exists(at("eve")));
@@ -123,6 +125,7 @@ TEST_F(Tenants, AreMadeWhereAPowerCutLeftAnEmptyFolder) {
     make_folders(at("eve"));
     run({"chmod", "700", at("eve")});
     EXPECT_EQ(add("eve"), "Tenant 'eve' created. A welcome email was sent.");
+    EXPECT_FALSE(admin.refused);
     EXPECT_EQ(trim(run({"stat", "-c", "%U %a", at("eve")}).out), "root 755");
 
     admin.post("/users/add", {{"username", "nas"},
@@ -352,14 +355,9 @@ TEST_F(Tenants, AreSparedByPagesThatShowTheFormerOneOfTheirName) {
 // The page was opened before he changed his address, and only the quota was changed on it.
 TEST_F(Tenants, KeepWhatChangedSinceTheirPageWasOpened) {
     add("acme");
-    const std::string page = admin.get("/tenants/edit/acme").body;
-    const auto save = [&](const char* typed_in, const char* text) {
-        Values form{{typed_in, text}};
-        for (const char* name : {"shown", "shown_email", "shown_quota", "email", "quota_gb"}) {
-            const size_t value = page.find("value=\"", page.find(format("name=\"%s\"", name))) + 7;
-            if (!form.has(name)) form.add(name, page.substr(value, page.find('"', value) - value));
-        }
-        admin.post("/tenants/edit/acme", form);
+    const auto page = admin.get("/tenants/edit/acme");
+    const auto save = [&](const char* field, const char* text) {
+        admin.submit(page, "", {{field, text}});
         return text_of(record("acme").at("email")) + " " + dump_json(record("acme").at("quota_gb"));
     };
     panel.signed_in("acme").post("/settings", {{"form", "email"}, {"email", "new@b.example"}});
@@ -562,7 +560,14 @@ TEST_F(Tenants, AreNotLockedOutByADeletionThatWasCutShort) {
     EXPECT_TRUE(page().has("✓ Active"));
     run({"usermod", "-L", "laptop"});
     EXPECT_TRUE(page().has("Some accounts are locked"));
-    admin.post("/ftp/enable", {{"username", "acme"}});
+    const std::string busy = "/usr/local/sbin/usermod";
+    replace_file(busy, "#!/bin/sh\nexit 1\n", 0755);
+    EXPECT_TRUE(admin.said(admin.submit(page(), "/ftp/enable"))
+                    .starts_with("Some FTP accounts could not be re-enabled"));
+    EXPECT_TRUE(admin.refused);
+    remove_file(busy);
+    EXPECT_EQ(admin.said(admin.submit(page(), "/ftp/enable")), "FTP accounts enabled.");
+    EXPECT_FALSE(admin.refused);
     EXPECT_TRUE(page().has("✓ Active"));
     erase("acme", "1");
 }
@@ -583,19 +588,28 @@ TEST_F(Tenants, AreNoAdministrators) {
 
 TEST_F(Tenants, GetANewPasswordOnlyWhenItReachesThem) {
     add("acme");
+    const auto lacks_mail = [&](const char* page) {
+        return admin.get(page).has("Mail isn&#39;t configured");
+    };
+    for (const char* page : {"/tenants", "/tenants/edit/acme"}) EXPECT_FALSE(lacks_mail(page));
     const json before = record("acme").at("hash");
     const std::string wrong =
         admin.said(admin.post("/tenants/edit/acme", {{"email", "nowhere"}, {"quota_gb", "5"}}));
     EXPECT_EQ(wrong, "A valid email is required (used for password recovery).");
+    EXPECT_TRUE(admin.refused);
     EXPECT_EQ(admin.said(admin.post("/tenants/reset", {{"username", "acme"}})),
               "New password generated and emailed to acme@b.example.");
+    EXPECT_FALSE(admin.refused);
     const json after = record("acme").at("hash");
     EXPECT_NE(after, before);
     admin.post("/settings",
                {{"form", "smtp"}, {"host", "127.0.0.1"}, {"port", "1"}, {"security", "none"}});
     const std::string failed = admin.said(admin.post("/tenants/reset", {{"username", "acme"}}));
     EXPECT_TRUE(failed.starts_with("Reset cancelled — could not send the email (")) << failed;
+    EXPECT_TRUE(admin.refused);
     EXPECT_EQ(record("acme").at("hash"), after);
+    admin.post("/settings", {{"form", "smtp"}, {"host", ""}});
+    for (const char* page : {"/tenants", "/tenants/edit/acme"}) EXPECT_TRUE(lacks_mail(page));
 }
 
 // Somebody else's deletion comes first, and the name is given away again.

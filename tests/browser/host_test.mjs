@@ -21,6 +21,7 @@ panelTest("time, address and disks", async (panel) => {
   await page.selectOption("#tzcity", "America/Argentina/Buenos_Aires");
   await page.click("text=Save timezone");
   await page.waitForSelector("text=Timezone updated to America/Argentina/Buenos_Aires.");
+  assert.equal(await page.inputValue("#tzcity"), "America/Argentina/Buenos_Aires", "the next click would change it");
   await page.fill("#ntp1", "not a host");
   await page.click("text=Verify & save servers");
   await page.waitForSelector("text=Not a valid IP or domain: not a host");

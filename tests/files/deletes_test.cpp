@@ -41,7 +41,9 @@ TEST_F(Deletes, OneFileAtATime) {
     EXPECT_EQ(admin.said(remove("alice/a.txt")), "File 'a.txt' deleted.");
     EXPECT_EQ(admin.said(remove("alice/a.txt")), "File not found.");
     EXPECT_EQ(admin.said(remove("alice/docs")), "File not found.");
+    EXPECT_TRUE(admin.refused);
     EXPECT_EQ(admin.said(remove("alice/\xFF")), "File '\uFFFD' deleted.");
+    EXPECT_FALSE(admin.refused);
     EXPECT_EQ(remove("../x").status, 400);
     EXPECT_EQ(remove("alice.vault/x").status, 400);
     EXPECT_EQ(
@@ -58,10 +60,12 @@ TEST_F(Deletes, FoldersUnlessOthersDependOnThem) {
              {"", "Folder not found."},
              {"office/c", "Folder not found."},
              {"datastore1", "This is a datastore (a mounted disk)."},
-             {"alice", "This is a tenant's area."}})
+             {"alice", "This is a tenant's area."}}) {
         EXPECT_TRUE(admin.said(admin.post("/folders/delete", {{"path", storage::path_token(path)}}))
                         .starts_with(message))
             << path;
+        EXPECT_EQ(admin.refused, !message.ends_with("were deleted.")) << message;
+    }
     EXPECT_FALSE(exists(at("alice/docs")));
     EXPECT_TRUE(exists(at("alice/a.txt")));
 }
@@ -75,8 +79,10 @@ TEST_F(Deletes, TellWhatStayed) {
     const std::string folder = storage::path_token("alice/docs");
     EXPECT_EQ(admin.said(admin.post("/folders/delete", {{"path", folder}})),
               "Delete failed: Device or resource busy");
+    EXPECT_TRUE(admin.refused);
     EXPECT_EQ(admin.said(admin.post("/files/delete-selected", {{"srcs", folder}})),
               "No items were deleted. 1 failed.");
+    EXPECT_TRUE(admin.refused);
     EXPECT_EQ(read_file(disk + "/file"), "x");
     ::umount2(disk.c_str(), MNT_DETACH);
 }
@@ -158,6 +164,7 @@ TEST_F(Deletes, ASelectionAsFarAsPossible) {
         form.add("srcs", storage::path_token(path));
     EXPECT_EQ(admin.said(admin.post("/files/delete-selected", form)),
               "2 item(s) deleted. 5 could not be deleted.");
+    EXPECT_FALSE(admin.refused);
     EXPECT_EQ(admin.said(admin.post("/files/delete-selected")), "No items were deleted.");
 
     Values many;

@@ -77,9 +77,11 @@ TEST_F(Folders, FillNoHomePage) {
 TEST_F(Folders, AreCreatedForTheirOwner) {
     add(alice, "laptop");
     EXPECT_EQ(make(alice, " new one ", "laptop"), "Folder 'new one' created.");
+    EXPECT_FALSE(alice.refused);
     EXPECT_EQ(owner(at("alice/laptop/new one")), "laptop:tg-alice 750");
     EXPECT_EQ(make(admin, "datastore7"), "That name is reserved for storage datastores.");
     EXPECT_EQ(make(alice, "x", "../bob"), "Invalid folder path.");
+    EXPECT_TRUE(alice.refused);
     // A folder that is there stays as it is: somebody may live in it.
     add(admin, "nas", "alice/x/nas");
     run({"chmod", "711", at("alice/x")});
@@ -87,6 +89,7 @@ TEST_F(Folders, AreCreatedForTheirOwner) {
     EXPECT_EQ(owner(at("alice/x")), "root:tg-alice 711");
     replace_file(at("alice/taken"), "");
     EXPECT_EQ(make(alice, "taken"), "Could not create folder: File exists");
+    EXPECT_TRUE(alice.refused);
     // People stay on the page where they asked for it.
     EXPECT_EQ(alice.post("/folders/create", {{"folder", "x"}}).location(), "/");
     EXPECT_EQ(alice.post("/folders/create", {{"folder", "x"}, {"base", ""}}).location(),
@@ -109,6 +112,7 @@ TEST_F(Folders, MoveWithOwnersAndJobsFollowing) {
     d.commit();
 
     EXPECT_EQ(move(alice, "a", "laptop"), "Folder 'a' moved. 3 scheduled job(s) updated.");
+    EXPECT_FALSE(alice.refused);
     EXPECT_EQ(owner(at("alice/laptop/a/file")), "laptop:tg-alice 640");
     replace_file(at("alice/laptop/leaves"), "x");
     run({"chown", "laptop", at("alice/laptop/leaves")});
@@ -118,6 +122,7 @@ TEST_F(Folders, MoveWithOwnersAndJobsFollowing) {
     move_all(alice, {"late"}, "laptop");
     EXPECT_EQ(owner(at("alice/laptop/late")), "laptop:tg-alice 750");
     EXPECT_EQ(rename(alice, "laptop/a", "b"), "Folder renamed to 'b'. 3 scheduled job(s) updated.");
+    EXPECT_FALSE(alice.refused);
     std::string places;
     for (const Row& row : d.all("SELECT output, script FROM jobs ORDER BY id"))
         places += row["output"].text() + "|" + row["script"].text() + " ";

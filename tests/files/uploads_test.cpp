@@ -94,6 +94,7 @@ TEST_F(Uploads, WaitForTheirDisk) {
                     .has("Its disk is missing"));
     EXPECT_EQ(admin.said(admin.post("/move", {{"dest", photos}})),
               "The disk with the destination folder is missing.");
+    EXPECT_TRUE(admin.refused);
     EXPECT_TRUE(admin.get("/browse?q=photo").has("Nothing found so far"));
     replace_file("/etc/fstab", "");
     EXPECT_EQ(upload("datastore1", "a.txt").status, 200);

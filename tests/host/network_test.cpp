@@ -183,15 +183,13 @@ TEST_F(Network, AnAdministratorChangesItFromTheSettings) {
               "No changes — the settings are already active.");
     EXPECT_EQ(read_file(NET_CONF), BY_HAND);
 
-    const std::string page = admin.get("/settings").body, mark = "name=\"shown\" value=\"";
-    const size_t seen = page.find(mark, page.find("name=\"form\" value=\"network\"")) + mark.size();
+    const auto page = admin.get("/settings");
     replace_file("/run/resolv", "nameserver 192.0.2.9\n");  // by somebody else
-    EXPECT_TRUE(admin
-                    .said(admin.post("/settings", {{"form", "network"},
-                                                   {"mode", "static"},
-                                                   {"address", "192.0.2.10/24"},
-                                                   {"shown", page.substr(seen, 64)}}))
-                    .starts_with("These settings have been changed since you opened the page."));
+    EXPECT_TRUE(
+        admin
+            .said(admin.submit(
+                page, "", {{"form", "network"}, {"mode", "static"}, {"address", "192.0.2.10/24"}}))
+            .starts_with("These settings have been changed since you opened the page."));
     replace_file("/run/resolv", "nameserver 192.0.2.3\n");
 
     // The address that the interface has already; only the file says something else.

@@ -140,7 +140,8 @@ struct Streaming : ::testing::Test {
     Client admin = panel.signed_in("admin");
 
     std::string add(const std::string& name, const std::string& url) {
-        return admin.said(admin.post("/streaming/add", {{"name", name}, {"url", url}}));
+        return admin.said(admin.submit(admin.get("/streaming"), "/streaming/add",
+                                       {{"name", name}, {"url", url}}));
     }
     std::string links() {
         std::string text;
@@ -155,6 +156,7 @@ TEST_F(Streaming, KeepsAListForAdministrators) {
     const std::string bad = "Enter a name and a valid http(s) URL.",
                       exists = "That URL is already in the list.";
     EXPECT_EQ(add(" one ", "http://h/1"), "Link added.");
+    EXPECT_FALSE(admin.refused);
     EXPECT_EQ(add("two", "http://h/2"), "Link added.");
     EXPECT_EQ(add(std::string(70, 'n'), "http://h/" + std::string(491, 'x')), "Link added.");
     EXPECT_EQ(links(), "one two " + std::string(60, 'n') + " ");
@@ -164,6 +166,7 @@ TEST_F(Streaming, KeepsAListForAdministrators) {
         EXPECT_EQ(add("x", url), bad) << url;
     EXPECT_EQ(add("  ", "http://h/3"), bad);
     EXPECT_EQ(add("x", "http://h/1"), exists);
+    EXPECT_TRUE(admin.refused);
 
     const auto edit = [&](const std::string& idx, const std::string& url) {
         return admin.said(
@@ -175,10 +178,14 @@ TEST_F(Streaming, KeepsAListForAdministrators) {
     EXPECT_EQ(edit("3", "http://h/1"), "status 404");
     EXPECT_EQ(edit("-1", "http://h/1"), "status 404");
     // The second click, or another window, finds the next link in that place.
-    const Values first{{"idx", "0"}, {"shown", "http://h/1"}, {"name", "x"}, {"url", "http://x/"}};
-    EXPECT_EQ(admin.said(admin.post("/streaming/del", first)), "Link deleted.");
-    EXPECT_EQ(admin.said(admin.post("/streaming/del", first)), "status 404");
-    EXPECT_EQ(admin.said(admin.post("/streaming/edit", first)), "status 404");
+    const Reply page = admin.get("/streaming");
+    const auto change_first = [&](const char* action) {
+        return admin.said(admin.submit(page, action, {{"idx", "0"}}));
+    };
+    EXPECT_EQ(change_first("/streaming/edit"), "Link saved.");
+    EXPECT_EQ(change_first("/streaming/del"), "Link deleted.");
+    EXPECT_EQ(change_first("/streaming/del"), "status 404");
+    EXPECT_EQ(change_first("/streaming/edit"), "status 404");
     EXPECT_EQ(links(), "new " + std::string(60, 'n') + " ");
 
     Client alice = panel.signed_in("alice");

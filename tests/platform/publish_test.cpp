@@ -109,9 +109,9 @@ TEST(Publish, LongNamesKeepRoomForTheNumber) {
     TempFolder t;
     std::string name;
     for (int i = 0; i < 125; i++) name += "ș";  // two bytes each
-    name += ".text";                            // 255
+    name += ".txt";                             // 254, and the number would cut one in two
     EXPECT_EQ(put(t.path, name, "x"), name);
-    EXPECT_EQ(put(t.path, name, "x"), name.substr(0, 246) + " (1).text");
+    EXPECT_EQ(put(t.path, name, "x"), name.substr(0, 246) + " (1).txt");
     EXPECT_EQ(put(t.path, std::string(255, 'x'), "x"), std::string(255, 'x'));
     EXPECT_EQ(put(t.path, std::string(255, 'x'), "x"), std::string(251, 'x') + " (1)");
 }

@@ -99,6 +99,7 @@ TEST_F(PasswordManager, GivesEachOwnerOneAccessAccount) {
               "Choose a valid access username (letters, digits, _-; not a reserved name).");
     EXPECT_EQ(access(alice, {{"action", "set"}, {"pwm_user", "x"}, {"pw", "short"}}),
               "Password must be at least 8 characters.");
+    EXPECT_TRUE(alice.refused);
     std::vector<std::thread> clicks;
     for (int i = 0; i < 4; i++)
         clicks.emplace_back([&, i, browser = alice]() mutable {
@@ -143,6 +144,7 @@ TEST_F(PasswordManager, GivesEachOwnerOneAccessAccount) {
     const std::string bobs_next = token_of("bob");
     EXPECT_EQ(access(alice, {{"action", "remove"}}),
               "Password-manager access removed. Your saved vault was deleted.");
+    EXPECT_FALSE(alice.refused);
     EXPECT_EQ(count("pw_vaults"), 0);
     EXPECT_EQ(count("pw_devices"), 1);
 
@@ -164,16 +166,11 @@ TEST_F(PasswordManager, GivesEachOwnerOneAccessAccount) {
 
 // On another device it may still be open, with the access of last week.
 TEST_F(PasswordManager, AnOldPageRemovesNothingNew) {
-    const auto hidden = [](const std::string& page, const char* name) {
-        const std::string mark = format("name=\"%s\" value=\"", name);
-        const size_t at = std::min(page.find(mark), page.size() - mark.size()) + mark.size();
-        return page.substr(at, page.find('"', at) - at);
-    };
-    const auto remove_on = [&](const std::string& page) {
-        access(alice, {{"action", "remove"}, {"shown", hidden(page, "shown")}});
+    const auto remove_on = [&](const Reply& page) {
+        alice.submit(page, "/passwords/access", {{"action", "remove"}});
     };
     create(alice, "alice");
-    const std::string old = alice.get("/passwords").body;
+    const Reply old = alice.get("/passwords");
     remove_on(old);
     EXPECT_EQ(count("pw_creds"), 0);
     create(alice, "alice");
@@ -181,18 +178,18 @@ TEST_F(PasswordManager, AnOldPageRemovesNothingNew) {
     remove_on(old);
     EXPECT_EQ(count("pw_vaults"), 1);
     // Nor the vault that came after the one whose keys were lost.
-    const auto reset_on = [&](const std::string& page) {
-        return alice.said(
-            alice.post("/passwords/reset-vault", {{"revision", hidden(page, "revision")}}));
+    const auto reset_on = [&](const Reply& page) {
+        return alice.said(alice.submit(page, "/passwords/reset-vault"));
     };
-    const std::string lost = alice.get("/passwords").body, done = reset_on(lost);
+    const Reply lost = alice.get("/passwords");
+    const std::string done = reset_on(lost);
     EXPECT_TRUE(done.starts_with("Vault deleted.")) << done;
     const std::string token = token_of("alice");
     ASSERT_EQ(put(token, "AAI=", 0).status, 200);
     EXPECT_TRUE(reset_on(lost).ends_with("Nothing was deleted."));
     EXPECT_EQ(api("GET", "vault", token).as_json().at("blob"), "AAI=");
 
-    remove_on(alice.get("/passwords").body);
+    remove_on(alice.get("/passwords"));
     EXPECT_EQ(count("pw_vaults"), 0);
 }
 

@@ -126,11 +126,13 @@ TEST_F(JobPages, TheFormRefusesWhatCouldNotRun) {
              {file(("big.sh" + endless).c_str()), missing},
          }) {
         EXPECT_EQ(acme.said(acme.post("/scheduler/save", form(changes))), said);
+        EXPECT_TRUE(acme.refused) << said;
         EXPECT_EQ(job_of(acme), "") << said;
     }
     Values fine = output("reports");
     fine.add("sched_date", endless);
     EXPECT_EQ(acme.said(acme.post("/scheduler/save", form(fine))), "Job saved.");
+    EXPECT_FALSE(acme.refused);
     const std::string id = job_of(acme);
     EXPECT_LT(acme.get("/scheduler/edit/" + id).body.size(), endless.size());
     // An administrator who changes it stays within what its owner may use, and it stays his.
@@ -227,37 +229,27 @@ TEST_F(JobPages, WhoWaitsForASlotStillWaitsAfterARestart) {
 }
 
 TEST_F(JobPages, AnEditedJobDoesWhatItsFormSays) {
-    std::string id;
+    acme.post("/scheduler/save", form());
+    const std::string edit = "/scheduler/edit/" + job_of(acme);
     for (const char* option : {"replace_same", "notify_fail", "allow_net"}) {
-        Values changes{{"id", id}, {option, "on"}};
-        EXPECT_EQ(acme.said(acme.post("/scheduler/save", form(changes))), "Job saved.");
-        id = job_of(acme);
-        const Reply page = acme.get("/scheduler/edit/" + id);
+        EXPECT_EQ(acme.said(acme.submit(acme.get(edit), "/scheduler/save", {{option, "on"}})),
+                  "Job saved.");
+        const Reply page = acme.get(edit);
         for (const char* other : {"replace_same", "notify_fail", "allow_net"})
             EXPECT_EQ(page.has(format("name=\"%s\" checked", other)), other == option)
                 << option << other;
+        acme.submit(page, "/scheduler/save", {{option, ""}});
     }
-}
-
-// The value of a hidden field behind that text.
-std::string hidden(const Reply& page, const std::string& behind, const std::string& name,
-                   const char* attribute = "value") {
-    const std::string field = format("name=\"%s\" %s=\"", name, attribute);
-    const size_t at = page.body.find(field, page.body.find(behind));
-    if (at == std::string::npos) return "";
-    const size_t begin = at + field.size();
-    return page.body.substr(begin, page.body.find('"', begin) - begin);
 }
 
 TEST_F(JobPages, OfYesterdayUndoNothing) {
     acme.post("/scheduler/save", form());
     const std::string id = job_of(acme), edit = "/scheduler/edit/" + id;
     const auto save = [&](const char* script, const Reply& page) {
-        return acme.post(
-            "/scheduler/save",
-            form({{"id", id},
-                  {"script_text", script},
-                  {"shown", hidden(page, "/scheduler/save", "shown", "data-now")}}));
+        // The page's script puts the newest one into this field.
+        return acme.submit(page, "/scheduler/save",
+                           {{"script_text", script},
+                            {"shown", between(page.body, "name=\"shown\" data-now=\"", "\"")}});
     };
     const Reply old_form = acme.get(edit), old_list = acme.get("/scheduler");
     EXPECT_EQ(acme.said(save("echo today", old_form)), "Job saved.");
@@ -269,10 +261,9 @@ TEST_F(JobPages, OfYesterdayUndoNothing) {
 
     const Reply all = admin.get("/scheduler");
     for (int i = 0; i < 2; i++) {  // two people, or two windows
-        acme.post("/scheduler/toggle",
-                  {{"id", id}, {"on", hidden(old_list, "/scheduler/toggle", "on")}});
+        acme.submit(old_list, "/scheduler/toggle");
         EXPECT_TRUE(acme.get("/scheduler").has("Disabled"));
-        admin.post("/scheduler/suspend", {{"on", hidden(all, "/scheduler/suspend", "on")}});
+        admin.submit(all, "/scheduler/suspend");
         EXPECT_TRUE(acme.get("/scheduler").has("Job execution is suspended"));
     }
 }

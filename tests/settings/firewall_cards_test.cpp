@@ -46,16 +46,16 @@ TEST(FirewallCard, AppliesWhatIsValidAndKeepsWhatIsConfirmed) {
     Client admin = panel.signed_in("admin"), alice = panel.signed_in("alice");
     admin.address = "203.0.113.9";
     const auto save = [&](const std::string& list) {
-        return admin.post("/settings",
-                          {{"form", "firewall"}, {"fw_enable", "on"}, {"allow", list}});
+        return admin.submit(admin.get("/settings"), "",
+                            {{"form", "firewall"}, {"fw_enable", "on"}, {"allow", list}});
     };
     for (const auto& [list, bad] : std::vector<std::pair<std::string, std::string>>{
-             {" , \n", "(empty)"}, {"10.0.0.1, 0.0.0.0/0 box\n::", "0.0.0.0/0, box, ::"}})
+             {" , \n", "(empty)"}, {"10.0.0.1, 0.0.0.0/0 box\n::", "0.0.0.0/0, box, ::"}}) {
         EXPECT_EQ(admin.said(save(list)), "Not a valid IP/CIDR: " + bad);
+        EXPECT_TRUE(admin.refused);
+    }
 
-    const Values yesterday{
-        {"form", "firewall"},
-        {"shown", between(admin.get("/settings").body, "name=\"shown\" value=\"", "\"")}};
+    const auto yesterday = admin.get("/settings");
     const auto page = save("198.51.100.7/24, 2001:DB8::1");
     const std::string token = between(page.body, "encodeURIComponent(\"", "\"");
     ASSERT_EQ(token.size(), 22u) << page.body;
@@ -65,7 +65,7 @@ TEST(FirewallCard, AppliesWhatIsValidAndKeepsWhatIsConfirmed) {
     EXPECT_EQ(admin.get(confirm).as_json(), (json{{"ok", true}}));
     EXPECT_EQ(member(panel.settings(), "fw_allow"),
               (json{"198.51.100.0/24", "2001:db8::1/128", "203.0.113.9/32"}));
-    EXPECT_TRUE(admin.said(admin.post("/settings", yesterday))
+    EXPECT_TRUE(admin.said(admin.submit(yesterday, "", {{"form", "firewall"}}))
                     .starts_with("These settings have been changed since you opened the page."));
     EXPECT_TRUE(admin.get("/settings").has("filtered (allowlist active)"));
     // The list's IPv6 addresses count where the host has IPv6, though nobody has switched it on here.

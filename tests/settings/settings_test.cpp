@@ -23,9 +23,9 @@ using testing::Panel;
 
 constexpr const char* NEW = "quite another one";
 
-// Posts a form of the page and returns what the page says then.
-std::string save(Client& client, const Values& form) {
-    return client.said(client.post("/settings", form));
+// Changes this in a card of the page, saves it and returns what the page says then.
+std::string save(Client& client, const Values& changes) {
+    return client.said(client.submit(client.get("/settings"), "", changes));
 }
 
 json saved(const Panel& panel, std::string_view key) {
@@ -43,13 +43,16 @@ TEST(Settings, ATenantSeesAndChangesTheOwnAccountAlone) {
 
     for (const char* form :
          {"smtp", "smtptest", "session_timeout", "publicurl", "logging", "unknown"})
-        EXPECT_EQ(save(alice, {{"form", form}, {"host", "evil"}, {"public_url", "https://evil"}}),
-                  "");
+        EXPECT_EQ(
+            alice.said(alice.post(
+                "/settings", {{"form", form}, {"host", "evil"}, {"public_url", "https://evil"}})),
+            "");
     EXPECT_TRUE(saved(panel, "smtp").is_null());
     EXPECT_TRUE(saved(panel, "public_url").is_null());
 
     EXPECT_EQ(save(alice, {{"form", "email"}, {"email", " "}}),
               "Please enter a valid email address.");
+    EXPECT_TRUE(alice.refused);
     EXPECT_EQ(save(alice, {{"form", "email"}, {"email", " a@b.example "}}),
               "Contact email updated.");
     EXPECT_EQ(saved(panel, "web_users").at("alice").at("email"), "a@b.example");
@@ -59,8 +62,10 @@ TEST(Settings, ATenantSeesAndChangesTheOwnAccountAlone) {
              {"wrong", NEW, "else", "Current password is incorrect."},
              {old, "", "", "New passwords do not match."},
              {old, "short", "short", "Password must be at least 8 characters."},
-             {old, NEW, NEW, "Password updated."}})
+             {old, NEW, NEW, "Password updated."}}) {
         EXPECT_EQ(save(alice, {{"current", current}, {"new1", new1}, {"new2", new2}}), text);
+        EXPECT_EQ(alice.refused, text != "Password updated.") << text;
+    }
     EXPECT_EQ(alice.get("/settings").status, 200);
     EXPECT_EQ(other.get("/settings").status, 302) << "the other session ends";
 
@@ -78,6 +83,7 @@ TEST(Settings, AMailServerIsTriedWithoutShowingItsPassword) {
     Panel panel;
     Client admin = panel.signed_in("admin");
     EXPECT_EQ(save(admin, {{"form", "smtptest"}}), "Test failed: Mail (SMTP) is not configured.");
+    EXPECT_TRUE(admin.refused);
     for (const char* pass : {"s3cret", ""}) {
         const Values form{{"form", "smtp"},
                           {"host", " 127.0.0.1 "},
@@ -86,6 +92,7 @@ TEST(Settings, AMailServerIsTriedWithoutShowingItsPassword) {
                           {"from", "box@b.example"},
                           {"pass", pass}};
         EXPECT_EQ(save(admin, form), "Mail settings saved.");
+        EXPECT_FALSE(admin.refused);
     }
     EXPECT_EQ(saved(panel, "smtp").at("pass"), "s3cret");
     EXPECT_FALSE(admin.get("/settings").has("s3cret"));
@@ -100,6 +107,7 @@ TEST(Settings, AMailServerIsTriedWithoutShowingItsPassword) {
 TEST(Settings, NumbersAndAddressesAreKeptWithinTheirBounds) {
     Panel panel;
     Client admin = panel.signed_in("admin");
+    const auto page = admin.get("/settings");
     struct Case {
         Values form;
         const char* key;
@@ -183,7 +191,7 @@ TEST(Settings, NumbersAndAddressesAreKeptWithinTheirBounds) {
               "That is not a valid https:// address."},
              {{{"form", "publicurl"}}, "public_url", nullptr, "Public address saved."},
          }) {
-        EXPECT_EQ(save(admin, c.form), c.text);
+        EXPECT_EQ(admin.said(admin.submit(page, "", c.form)), c.text);
         EXPECT_EQ(saved(panel, c.key), c.stored) << c.key;
     }
 }
@@ -191,7 +199,8 @@ TEST(Settings, NumbersAndAddressesAreKeptWithinTheirBounds) {
 TEST(Settings, NobodyTakesTheAdministratorsAccountOfADemo) {
     Panel panel({{"demo_mode", true}});
     Client admin = panel.signed_in("admin");
-    save(admin, {{"current", Panel::password_of("admin")}, {"new1", NEW}, {"new2", NEW}});
+    admin.post("/settings",
+               {{"current", Panel::password_of("admin")}, {"new1", NEW}, {"new2", NEW}});
     panel.signed_in("admin");  // with the same password
 }
 
@@ -265,8 +274,10 @@ TEST(Settings, ValuesOfTheWrongKindCanBeReplaced) {
                 all[setting.key] = wrong;
         Panel panel(all);
         Client admin = panel.signed_in("admin");
-        EXPECT_EQ(missing(admin.get("/settings")), std::vector<std::string>()) << wrong;
-        EXPECT_EQ(save(admin, {{"form", "smtp"}, {"host", "mail"}}), "Mail settings saved.");
+        const auto page = admin.get("/settings");
+        EXPECT_EQ(missing(page), std::vector<std::string>()) << wrong;
+        EXPECT_EQ(admin.said(admin.submit(page, "", {{"form", "smtp"}, {"host", "mail"}})),
+                  "Mail settings saved.");
         EXPECT_EQ(saved(panel, "smtp").at("host"), "mail");
     }
 }
@@ -284,6 +295,7 @@ TEST(Settings, TheFtpChoiceIsWhatTheServiceWillStartWith) {
     remove_file(VSFTPD_CONF);
     EXPECT_EQ(save(admin, {{"form", "ftptls"}}),
               "Could not read /etc/vsftpd.conf: No such file or directory");
+    EXPECT_TRUE(admin.refused);
     EXPECT_EQ(saved(panel, "allow_plain_ftp"), true);
     replace_file(VSFTPD_CONF, before);
 }
@@ -314,6 +326,7 @@ TEST(Settings, WhatCantBeSavedIsntInForceEither) {
     EXPECT_EQ(save(admin, {{"form", "cast"}, {"cast_app_id", "X"}}), "Cast settings saved.");
     const std::string before = dump_json(panel.settings()), data = panel.data,
                       service = read_file(VSFTPD_CONF), zone = host::current_timezone();
+    const auto page = admin.get("/settings");
     testing::make_read_only(data);
     for (const Values& form : std::vector<Values>{
              {{"form", "session_timeout"}, {"session_timeout_min", "7"}},
@@ -337,7 +350,7 @@ TEST(Settings, WhatCantBeSavedIsntInForceEither) {
              {{"form", "quotagrace"}, {"quota_grace_days", "9"}},
              {{"form", "timezone"}, {"timezone", "Europe/Bucharest"}},
              {{"form", "firewall"}}})
-        EXPECT_EQ(save(admin, form), "status 500") << form.get("form");
+        EXPECT_EQ(admin.submit(page, "", form).status, 500) << form.get("form");
     ASSERT_EQ(umount2(data.c_str(), MNT_DETACH), 0);
     EXPECT_EQ(read_file(VSFTPD_CONF), service);
     EXPECT_EQ(host::current_timezone(), zone);

@@ -20,6 +20,7 @@
 #include "platform/crypto.h"
 #include "platform/files.h"
 #include "platform/text.h"
+#include "support/page_form.h"
 
 namespace zarn::testing {
 namespace {
@@ -137,6 +138,7 @@ Reply Client::send(const std::string& method, const std::string& path, const std
                    const Headers& extra) {
     Curl curl;
     Reply reply;
+    reply.path = path;
     Headers all = headers;
     for (const auto& [name, value] : extra.fields()) all.set(name, value);
     if (!address.empty()) all.set("X-Forwarded-For", address);
@@ -201,11 +203,17 @@ Reply Client::get(const std::string& path, const Headers& extra) {
     return send("GET", path, "", extra);
 }
 
+Reply Client::submit(const Reply& page, const std::string& action, const Values& changes) {
+    return post(action.empty() ? page.path : action, filled_in(page.body, action, changes));
+}
+
 std::string Client::said(const Reply& reply) {
+    refused = false;
     if (reply.status != 302) return "status " + std::to_string(reply.status);
     const std::string page = follow(reply).body;
     const size_t at = page.find("<div class=\"flash "), begin = page.find('>', at) + 1;
     if (at == page.npos) return "";
+    refused = page.substr(at, begin - at).find("flash err") != page.npos;
     std::string text = trim(page.substr(begin, page.find("</div>", begin) - begin));
     for (const auto& [escape, plain] : {std::pair{"&#39;", "'"}, {"&#34;", "\""}, {"&amp;", "&"}})
         text = replace_all(text, escape, plain);

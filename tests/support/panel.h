@@ -41,6 +41,7 @@ std::string refusal_of(Work work) {
 }
 
 struct Reply {
+    std::string path;  // what was asked for
     int status = 0;
     Headers headers;
     std::string body;
@@ -66,8 +67,12 @@ class Client {
 
     Reply get(const std::string& path, const Headers& extra = {});
     Reply follow(const Reply& reply) { return get(reply.location()); }
+    // Sends a form of that page as a browser does, with these changes: see page_form.h.
+    //     admin.submit(admin.get("/"), "/users/add", {{"username", "nas"}, {"password", "..."}})
+    Reply submit(const Reply& page, const std::string& action, const Values& changes = {});
     // The message on the page to which a form led; "status 400" when it led nowhere.
     std::string said(const Reply& reply);
+    bool refused = false;  // whether that message was red
 
     // These carry the session's CSRF token as the pages' own scripts do.
     Reply post(const std::string& path, const Values& form = {}, const Headers& extra = {});

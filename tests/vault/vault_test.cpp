@@ -108,8 +108,10 @@ struct Vaults : ::testing::Test {
 TEST_F(Vaults, AreCreatedLockedUnlockedAndReset) {
     EXPECT_EQ(create("only eleven", "different"), "The passphrase must be at least 12 characters.");
     EXPECT_EQ(create("twelve chars", "twelve Chars"), "The passphrases do not match.");
+    EXPECT_TRUE(alice.refused);
     EXPECT_FALSE(exists(folder));
     EXPECT_EQ(create(" ășțîâ ășțîâ", " ășțîâ ășțîâ"), "Vault created and unlocked.");
+    EXPECT_FALSE(alice.refused);
     EXPECT_EQ(create(FIRST, FIRST), "A vault already exists.");
     EXPECT_EQ(lstat_of(folder)->st_mode & 07777, 0700u);
     EXPECT_EQ(store("a.txt", "secret").status, 200);
@@ -126,6 +128,7 @@ TEST_F(Vaults, AreCreatedLockedUnlockedAndReset) {
     EXPECT_EQ(store("b.txt", "x").body, R"({"ok": false, "msg": "Locked"})");
     EXPECT_TRUE(listed(alice).empty());
     EXPECT_EQ(unlock(alice, "ășțîâ ășțîâ"), "Wrong passphrase.");
+    EXPECT_TRUE(alice.refused);
     EXPECT_EQ(unlock(alice, " ășțîâ ășțîâ"), "");
     EXPECT_EQ(unlock(elsewhere, " ășțîâ ășțîâ"), "");
     EXPECT_EQ(alice.get(blob).body, "secret");
@@ -136,10 +139,8 @@ TEST_F(Vaults, AreCreatedLockedUnlockedAndReset) {
     // Whoever still had it open can't write into the next one.
     make_folders(panel.storage + "/alice/Vault");
     alice.post("/vault/lock");
-    const std::string page = alice.get("/vault").body, mark = "name=\"shown\" value=\"";
-    const size_t at = std::min(page.find(mark), page.size() - mark.size()) + mark.size();
-    const std::string shown = page.substr(at, page.find('"', at) - at);
-    EXPECT_EQ(alice.said(alice.post("/vault/reset", {{"shown", shown}})),
+    const auto locked = alice.get("/vault");
+    EXPECT_EQ(alice.said(alice.submit(locked, "/vault/reset")),
               "Vault reset. You can create a new one.");
     EXPECT_FALSE(exists(folder));
     EXPECT_TRUE(is_folder(panel.storage + "/alice/Vault"));
@@ -148,7 +149,7 @@ TEST_F(Vaults, AreCreatedLockedUnlockedAndReset) {
     EXPECT_TRUE(listed(alice).empty());
     // Nor does a page that still shows the old one delete its files.
     store("new.txt", "x");
-    alice.post("/vault/reset", {{"shown", shown}});
+    alice.submit(locked, "/vault/reset");
     EXPECT_EQ(listed(alice).size(), 1u);
 
     // Signing out locks, too.
@@ -217,6 +218,7 @@ TEST_F(Vaults, TakeNothingWhileTheyAreLocked) {
               "1 file(s) encrypted and stored.");
     alice.post("/vault/lock");
     EXPECT_EQ(alice.said(alice.upload("/vault/upload", {{"b", text, "files"}})), "Locked");
+    EXPECT_TRUE(alice.refused);
     EXPECT_EQ(on_disk(".tv").size(), 1u);
     umount(incoming.c_str());
 }
