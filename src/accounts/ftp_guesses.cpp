@@ -1,5 +1,7 @@
 #include "accounts/ftp_guesses.h"
 
+#include <fcntl.h>
+
 #include <set>
 #include <string>
 
