@@ -1,5 +1,6 @@
 #include "accounts/users.h"
 #include "accounts/validate.h"
+#include "core/constants.h"
 #include "core/settings.h"
 #include "core/texts.h"
 #include "host/address_forms.h"

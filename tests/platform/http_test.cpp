@@ -297,7 +297,7 @@ TEST(Session, ShowsFlashesOnceAndCutsThemToFitTheCookie) {
 
     for (size_t size = 2850; size < 3000; size++) {  // there comes a point where none fits
         Session full;
-        full.set("most of it", std::string(size, 'x'));
+        full.set("most of it", json(std::string(size, 'x')));
         full.flash("one more");
         EXPECT_EQ(Session::open(full.seal("s"), "s").text("most of it").size(), size);
     }

@@ -5,6 +5,7 @@
 #include <atomic>
 
 #include "support/servers.h"
+#include "platform/text.h"
 #include "tools/companion.h"
 
 using namespace zarn;
