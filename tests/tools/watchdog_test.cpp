@@ -4,8 +4,8 @@
 
 #include <atomic>
 
-#include "support/servers.h"
 #include "platform/text.h"
+#include "support/servers.h"
 #include "tools/companion.h"
 
 using namespace zarn;
