@@ -246,10 +246,11 @@ TEST_F(JobPages, OfYesterdayUndoNothing) {
     acme.post("/scheduler/save", form());
     const std::string id = job_of(acme), edit = "/scheduler/edit/" + id;
     const auto save = [&](const char* script, const Reply& page) {
-        // The page's script puts the newest one into this field.
+        const std::string shown = "name=\"shown\" data-now=\"";  // sent by the page's script
+        const size_t begin = page.body.find(shown) + shown.size();
         return acme.submit(page, "/scheduler/save",
                            {{"script_text", script},
-                            {"shown", between(page.body, "name=\"shown\" data-now=\"", "\"")}});
+                            {"shown", page.body.substr(begin, page.body.find('"', begin) - begin)}});
     };
     const Reply old_form = acme.get(edit), old_list = acme.get("/scheduler");
     EXPECT_EQ(acme.said(save("echo today", old_form)), "Job saved.");
