@@ -118,6 +118,10 @@ export async function startPanel(settings, { fill = () => {}, root: system = "/"
     executablePath: "/usr/bin/chromium",
     args: ["--disable-quic", "--disable-background-networking", "--disable-component-update",
            "--overscroll-history-navigation=0"],  // a finger's way across the page leads nowhere else
+  }).catch((error) => {
+    child.kill("SIGKILL");  // the test would wait for it
+    rmSync(root, { recursive: true, force: true });
+    throw error;
   });
   const complaints = [];
 
