@@ -3,7 +3,7 @@ import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { test } from "node:test";
-import { panelTest } from "./panel.mjs";
+import { decline, panelTest } from "./panel.mjs";
 
 const root = "/dev/shm/appliance/root";
 const inside = (...words) => execFileSync("chroot", [root, "/usr/bin/env", "PATH=/usr/sbin:/usr/bin", ...words], { encoding: "utf8" });
@@ -46,6 +46,7 @@ panelTest("a drive is added and detached", {}, async (panel) => {
   await page.reload();
   assert.match(await row("/storage/datastore2").innerText(), /Online · Read-only/);
 
+  await decline(page, "tr:has-text('/storage/datastore1') button");
   for (const number of [1, 2]) {
     answer("accept");
     await row(`/storage/datastore${number}`).locator("button").click();

@@ -1,7 +1,7 @@
 // The home page of a new box, a small one and a large one.
 import assert from "node:assert/strict";
 import { appendFileSync, mkdirSync, truncateSync, writeFileSync } from "node:fs";
-import { panelTest, user } from "./panel.mjs";
+import { decline, panelTest, user } from "./panel.mjs";
 
 const tenants = (names, more) => Object.fromEntries(names.map((name) => [name, { ...user(name), quota_gb: 10, ...more }]));
 const fromOutside = { extraHTTPHeaders: { "X-Forwarded-For": "203.0.113.7" } };
@@ -42,9 +42,10 @@ panelTest("the home page of a box with three tenants",
   assert.equal(await admin.locator("#ftptbl tbody tr").count(), 4);
   assert.equal(await admin.locator(".delfolder").count(), 1);  // neither the disk nor the tenants' homes
   await panel.picture(admin, "home-three");
-  const asked = new Promise((done) => admin.once("dialog", (dialog) => { done(dialog.message()); dialog.accept(); }));
+  assert.equal(await decline(admin, ".delfolder button"),
+               "Delete folder 'photos of <b>2026' and everything inside it? This cannot be undone.");
+  admin.once("dialog", (dialog) => dialog.accept());
   await admin.click(".delfolder button");
-  assert.equal(await asked, "Delete folder 'photos of <b>2026' and everything inside it? This cannot be undone.");
   await admin.waitForSelector(".flash.ok");
   assert.equal(await admin.locator(".delfolder").count(), 0);
 
@@ -62,6 +63,8 @@ panelTest("the home page of a box with three tenants",
     await admin.goto(path);
     await panel.picture(admin, `${name}-ro`);
   }
+  await admin.goto("/logs");
+  await decline(admin, "#purge button");
 
   const tenant = await panel.open("/", { user: "acme", ...fromOutside });
   assert.match(await tenant.textContent(".sov"), /3\.4 GB.*10\.0 GB.*34\.2%/s);

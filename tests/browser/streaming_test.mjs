@@ -4,7 +4,7 @@ import { mkdtempSync, readFileSync } from "node:fs";
 import { createServer } from "node:http";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
-import { panelTest } from "./panel.mjs";
+import { decline, panelTest } from "./panel.mjs";
 import { Tv } from "./tv.mjs";
 
 // A provider that only looks public: the private host's own network has its address.
@@ -56,6 +56,7 @@ panelTest("streams of every kind play through the panel", { streaming_enabled: t
   await phone.waitForFunction(() => document.querySelector("#castbtn").textContent.includes("Stop casting"));
   await tv.page.waitForFunction(() => document.querySelector("cast-media-player").getMediaElement().currentTime > 0);
   assert.equal(tv.loads[0].media.metadata.title, "film.mp4");
+  assert.equal(tv.loads[0].media.streamType, undefined, "a film isn't live: people move in it");
   assert.match(tv.loads[0].media.contentId, /\/streaming\/castr\//);
 });
 
@@ -75,6 +76,7 @@ panelTest("the list of streams is kept and tested", { streaming_enabled: true },
   await page.fill("#erow1 [name=name]", "Back");
   await page.click("#erow1 button:text('Save')");
   await page.locator("#vrow1", { hasText: "Back" }).waitFor();
+  await decline(page, "#vrow0 .btn-d");
   page.once("dialog", (dialog) => dialog.accept());
   await page.click("#vrow0 .btn-d");
   await page.locator("#vrow1").waitFor({ state: "detached" });
