@@ -34,11 +34,13 @@ bool is_utf8(const std::string& text) {
     return std::all_of(text.begin(), text.end(), ascii) || valid_utf8(text) == text;
 }
 
-// Of at most that many bytes. What is no JSON object counts as an empty one.
+// Of at most that many bytes, which are a few fields. What is no JSON object counts as an empty one.
 json body_of_request(size_t most) {
+    constexpr size_t MOST_VALUES = 1000;
     try {
         const std::string text = request().take_text(most);
-        if (json body = is_utf8(text) ? parse_json(text) : json(); body.is_object()) return body;
+        json body = is_utf8(text) ? parse_json(text, MOST_VALUES) : json();
+        if (body.is_object()) return body;
     } catch (const HttpError& error) {
         if (error.status != 413) throw;
         refuse(413, "too_large");

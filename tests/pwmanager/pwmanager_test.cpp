@@ -338,6 +338,10 @@ TEST_F(PasswordManager, JudgesARequestByItsHeadersFirst) {
     const std::string good = "Bearer  " + token + " ";
     EXPECT_EQ(declared("PUT", "vault", good, PW_PUT_MAX + 1), "413 too_large");
     EXPECT_EQ(declared("PUT", "vault", good, PW_PUT_MAX), "400 bad_request");
+    // Nothing but brackets would take many times its size in memory before anybody looks at it.
+    EXPECT_EQ(error(api("PUT", "vault", token,
+                        {{"blob", ""}, {"base_revision", 0}, {"x", json_array(10'000)}})),
+              "400 bad_request");
     EXPECT_EQ(declared("POST", "enroll", "", PW_ENROLL_MAX + 1), "413 too_large");
     EXPECT_EQ(declared("POST", "enroll", "", PW_ENROLL_MAX), "401 invalid_credentials");
     EXPECT_EQ(declared("POST", "revoke", good, PW_ENROLL_MAX + 1), "413 too_large");
