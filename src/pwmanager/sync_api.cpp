@@ -196,6 +196,10 @@ Response pw_enroll() {
             cut(truthy(label) ? format("%s", label) : "device", PW_LABEL_MAX), time, time, ip,
             account.name, account.hash, account.totp);
         if (!added) refuse(401, "invalid_credentials");
+        d.run(  // those that were away longest make room
+            "DELETE FROM pw_devices WHERE username = ?1 AND id <> ?2 AND id NOT IN (SELECT id FROM "
+            "pw_devices WHERE username = ?1 AND id <> ?2 ORDER BY last_seen DESC LIMIT ?3)",
+            account.name, id, PW_DEVICES_MAX - 1);
         return revision_in(d, account.name).value_or(-1);
     });
     log_info("pw enroll OK pwm_user=%s device=%s ip=%s", account.name, id, ip);

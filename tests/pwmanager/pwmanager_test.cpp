@@ -453,6 +453,21 @@ TEST_F(PasswordManager, KeepsFewVaultsInMemoryAtOnce) {
     EXPECT_EQ(error(api("GET", "vault", token)), "429 busy");
 }
 
+// Nobody revokes the browsers that he no longer has.
+TEST_F(PasswordManager, ForgetsTheBrowserThatWasAwayLongest) {
+    create(alice, "alice");
+    d.run(
+        "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 600) "
+        "INSERT INTO pw_devices(id, username, token_hash, created, last_seen, epoch) "
+        "SELECT 'old' || i, 'alice', i, 0, 1e12 + i, 0 FROM n");
+    d.commit();
+    const std::string token = token_of("alice");
+    EXPECT_EQ(count("pw_devices"), PW_DEVICES_MAX);
+    EXPECT_FALSE(d.one("SELECT 1 FROM pw_devices WHERE id = 'old101'"));
+    EXPECT_TRUE(d.one("SELECT 1 FROM pw_devices WHERE id = 'old102'"));
+    EXPECT_EQ(api("GET", "meta", token).status, 200) << "however the clock was set";
+}
+
 // While an upload or a password check lasts, the owner may take the access away.
 TEST_F(PasswordManager, StoresNothingForAnAccessThatIsGone) {
     create(alice, "shared");
