@@ -9,13 +9,15 @@ import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { test } from "node:test";
 import tls from "node:tls";
-import { address, browser, firstSignIn, inside, install, newTenant, restart, run, url } from "./box.mjs";
+import { address, browser, firstSignIn, inside, install, newTenant, restart, run, status, url } from "./box.mjs";
 
 const work = mkdtempSync(join(tmpdir(), "box-"));
 
 // lftp speaks TLS when the server offers it; `tls` false insists on plain FTP.
 const ftp = (account, commands, tls = true) =>
   spawnSync("lftp", ["-u", account, "-e", `set ssl:verify-certificate no; set ftp:ssl-allow ${tls}; set net:max-retries 1; set net:timeout 10; ${commands}; exit`, `ftp://${address}`], { encoding: "utf8" });
+
+const healthy = () => run("curl", "-sSkf", "--retry", "30", "--retry-all-errors", "--retry-delay", "1", `${url}/healthz`);
 
 const begins = (upload) => inside("timeout", "30", "sh", "-c", `until [ -s /storage/acme/acme-nas/${upload} ]; do sleep 0.1; done`);
 
@@ -75,15 +77,25 @@ test("the appliance, from its package to a restored backup", async (t) => {
     run("diff", "-r", join(work, "backup"), join(work, "restored"));
     const age = Date.now() - statSync(join(work, "restored/big")).mtimeMs;
     assert.ok(Math.abs(age) < 600e3, `a new file seems to be ${age} ms old`);
+    // Many backup programs begin a new TLS session for each file.
+    const [name, word] = accounts.acme.split(",");
+    run("python3", "-c", `import ftplib, io, sys
+client = ftplib.FTP_TLS(*sys.argv[1:])
+client.prot_p()
+client.storbinary("STOR of-a-script", io.BytesIO(b"x"))`, address, name, word);
   });
   await t.test("plain FTP is refused until an administrator allows it", async () => {
     assert.notEqual(ftp(accounts.acme, "ls", false).status, 0);
+    const encryptsOnlyThePassword = () =>
+      spawnSync("curl", ["-sk", "--ftp-ssl-control", "-u", accounts.acme.replace(",", ":"), "-T", join(work, "backup/big"), `ftp://${address}/`]).status;
+    assert.notEqual(encryptsOnlyThePassword(), 0);
     await admin.goto("/settings");
     await admin.check("[name=allow_plain_ftp]");
     await admin.click("button:has-text('Save FTP encryption setting')");
     await admin.waitForSelector("text=Plaintext FTP is now allowed");
     const stored = ftp(accounts.acme, `mirror -R ${work}/backup plain`, false);
     assert.equal(stored.status, 0, stored.stderr);
+    assert.equal(encryptsOnlyThePassword(), 0);
   });
   await t.test("an FTP session that gets out of its home finds nothing to change or to steal", async () => {
     inside("systemctl", "stop", "quenlo");  // it would end the session
@@ -162,15 +174,28 @@ test("the appliance, from its package to a restored backup", async (t) => {
     const log = await page.request.get("/download/acme-nas/backup/deep/log.txt");
     assert.equal(log.headers()["content-length"], String(3 << 20), "nobody sees how long it takes");
     assert.equal((await tenants.rival.goto("/browse/acme-nas/backup")).status(), 404);
+    inside("mkdir", "/storage/acme/100% sure");
+    assert.equal((await page.goto("/browse/100%25%20sure")).status(), 200);
     const seen = ftp(accounts.rival, `put ${work}/backup/big -o own; cd ..; ls -a; ls /`);
     assert.equal(seen.status, 0, seen.stderr);
     assert.match(seen.stdout, / own\n/);
     assert.doesNotMatch(seen.stdout, /backup|acme/);
   });
-  await t.test("the front end's log holds no links, which open files to everybody", () => {
+  await t.test("the front end's log holds no links, which open files to everybody", async () => {
     const log = inside("cat", "/var/log/apache2/other_vhosts_access.log");
     assert.match(log, /:8443 10\.77\.0\.1 .* 200 /);
     assert.doesNotMatch(log, /browse|download/);
+    // Nor does its list of errors, when the panel dies over an answer.
+    inside("pkill", "-STOP", "-x", "zarnstorage");
+    const cut = ["dl/secret", "help"].map((path) => status(`${url}/${path}`));
+    await new Promise((done) => setTimeout(done, 2000));
+    inside("pkill", "-9", "-x", "zarnstorage");
+    const answers = await Promise.all(cut);
+    healthy();
+    assert.deepEqual(answers, ["502", "502"]);
+    const errors = inside("cat", "/var/log/apache2/error.log");
+    assert.match(errors, /\/help/);
+    assert.doesNotMatch(errors, /secret/);
   });
   await t.test("accounts of the host itself are no FTP accounts", () => {
     inside("sh", "-c", "useradd -m someone && echo someone:secret-word | chpasswd");
@@ -216,9 +241,11 @@ test("the appliance, from its package to a restored backup", async (t) => {
     assert.equal(status, 200);
   });
   await t.test("a killed panel comes back, an upgrade keeps everything", async () => {
-    const healthy = () => run("curl", "-sSkf", "--retry", "30", "--retry-all-errors", "--retry-delay", "1", `${url}/healthz`);
     assert.notEqual(inside("systemctl", "show", "-P", "SubState", "zarn-watchdog.timer"), "elapsed\n", "the watchdog never looks");
     inside("pkill", "-9", "-x", "zarnstorage");
+    healthy();
+    // However long it can't start, it does as soon as it can.
+    inside("sh", "-c", "cd /opt/zarnstorage && mv zarnstorage away && pkill -9 -x zarnstorage; sleep 12; mv away zarnstorage");
     healthy();
     const looks = (count) => { for (let look = 0; look < count; look++) inside("systemctl", "start", "zarn-watchdog"); };
     looks(1);
@@ -241,7 +268,7 @@ test("the appliance, from its package to a restored backup", async (t) => {
     const place = "/etc/systemd/system/quenlo.service.d/place.conf";
     const move = (home, change) => {
       inside("sh", "-c", `${change} && usermod -d ${home} acme-nas && systemctl daemon-reload && systemctl restart quenlo`);
-      run("curl", "-sSkf", "--retry", "30", "--retry-all-errors", "--retry-delay", "1", `${url}/healthz`);
+      healthy();
       const stored = ftp(accounts.acme, `put ${work}/backup/deep/log.txt`);
       assert.equal(stored.status, 0, stored.stderr);
       inside("rm", `${home}/log.txt`);
