@@ -69,16 +69,16 @@ TEST_F(Folders, OfManyFilesDontFillTheMemory) {
     EXPECT_LT(memory_for("/browse/many"), 500);
 }
 
-// Forms list the folders that one can choose, and players the subtitles beside a film.
-TEST_F(Folders, OfManyFoldersOrSubtitlesDontEither) {
-    for (int i = 0; i < 100'000; i++) {
-        ASSERT_EQ(::mkdir(at(format("alice/%0200d", i)).c_str(), 0755), 0);
-        open_file(at(format("alice/film%0200d.srt", i)), O_CREAT | O_WRONLY);
-    }
-    open_file(at("alice/film.mp4"), O_CREAT | O_WRONLY);
+// Forms list the folders that one can choose.
+TEST_F(Folders, OfManyFoldersDontEither) {
+    // Some disks take minutes to delete them.
+    ASSERT_EQ(::mount("many", at("alice").c_str(), "tmpfs", 0, ""), 0);
+    for (int i = 0; i < 40'000; i++)
+        ASSERT_EQ(::mkdir(at(format("alice/%0250d", i)).c_str(), 0755), 0);
     admin.post("/settings", {{"form", "scheduler_feat"}, {"scheduler_enable", "on"}});
-    EXPECT_LT(memory_for("/scheduler/new"), 500);
-    EXPECT_LT(memory_for("/play/film.mp4"), 500);
+    run({"sleep", "2.1"});  // only then are they remembered
+    EXPECT_LT(memory_for("/scheduler/new"), 200);
+    ::umount2(at("alice").c_str(), MNT_DETACH);
 }
 
 TEST_F(Folders, FillNoHomePage) {

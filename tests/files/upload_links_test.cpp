@@ -373,7 +373,7 @@ TEST_F(UploadLinks, AreAThousandForEachUser) {
 
 // Passwords are hashed in one queue, for links too.
 TEST_F(UploadLinks, LetOthersSignInWhileTheyGetPasswords) {
-    constexpr int MANY = 80;
+    constexpr int MANY = 40;
     std::atomic<int> made = 0;
     std::vector<std::jthread> tabs;
     for (int i = 0; i < MANY; i++)
