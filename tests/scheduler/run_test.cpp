@@ -408,7 +408,7 @@ TEST_F(Runs, WhatCouldNotBeDeliveredIsMadeAnew) {
                             end);
         EXPECT_EQ(start(job).status, "ok");
         replace_file(much, "");
-        ::truncate(much.c_str(), (1 << 30) - 400);  // of a quota of 1 GB
+        ::truncate(much.c_str(), (1 << 30) - 4096 - 100);  // beside day1, of 1 GB
         EXPECT_EQ(start(job).status, "error");
         remove_file(much);
         EXPECT_FALSE(exists(at("alice/day2")));
