@@ -13,6 +13,7 @@
 #include "platform/files.h"
 #include "platform/folder.h"
 #include "platform/log.h"
+#include "platform/process.h"
 #include "platform/text.h"
 #include "platform/threads.h"
 
@@ -57,16 +58,20 @@ bool is_stray(const Process& process) {
     return stands_in(process, place_of(process, "root")) == false;
 }
 
-std::vector<int> end_sessions(const std::set<uid_t>& users,
-                              const std::function<bool(const Process&)>& which) {
-    std::vector<int> ended;
-    if (users.empty()) return ended;
-    for (const Process& process : processes_of(users)) {
-        if (process.program != "vsftpd" || !which(process)) continue;
-        ::kill(process.id, SIGKILL);
-        ended.push_back(process.id);
-    }
-    return ended;
+std::vector<Process> sessions_of(const std::set<uid_t>& users) {
+    if (users.empty()) return {};
+    std::vector<Process> sessions = processes_of(users);
+    std::erase_if(sessions, [](const Process& process) { return process.program != "vsftpd"; });
+    return sessions;
+}
+
+std::vector<Process> sessions_of(const std::vector<std::string>& accounts) {
+    const Owners owners;
+    std::set<uid_t> users;
+    for (const std::string& name : accounts)
+        if (const FtpAccount* account = owners.account(name); account && account->has_unix_user)
+            users.insert(account->uid);
+    return sessions_of(users);
 }
 
 }  // namespace
@@ -117,12 +122,20 @@ std::string signed_in_below(const Owners& owners, const std::string& folder,
 }
 
 void end_sessions_of(const std::vector<std::string>& accounts) {
-    const Owners owners;
-    std::set<uid_t> users;
-    for (const std::string& name : accounts)
-        if (const FtpAccount* account = owners.account(name); account && account->has_unix_user)
-            users.insert(account->uid);
-    end_sessions(users, [](const Process&) { return true; });
+    for (const Process& session : sessions_of(accounts)) ::kill(session.id, SIGKILL);
+}
+
+void let_sessions_store(const std::vector<std::string>& accounts, bool may) {
+    for (const Process& session : sessions_of(accounts)) {
+        const auto owner = stat_of(format("/proc/%d", session.id));
+        if (!owner) continue;
+        // As its own user: in a container root may have no right to it.
+        const RunResult result =
+            run({"setpriv", format("--reuid=%d", owner->st_uid),
+                 format("--regid=%d", owner->st_gid), "--clear-groups", "prlimit",
+                 format("--pid=%d", session.id), may ? "--fsize=unlimited:" : "--fsize=0:"});
+        if (!result.ok() && !may) ::kill(session.id, SIGKILL);
+    }
 }
 
 void end_stray_sessions() {
@@ -130,8 +143,12 @@ void end_stray_sessions() {
     std::set<uid_t> users;
     for (const FtpAccount& account : owners.accounts())
         if (account.has_unix_user) users.insert(account.uid);
-    for (const int ended : end_sessions(users, is_stray))
-        log_warning("ended an FTP session (process %d) whose folder lay outside its home", ended);
+    for (const Process& session : sessions_of(users)) {
+        if (!is_stray(session)) continue;
+        ::kill(session.id, SIGKILL);
+        log_warning("ended an FTP session (process %d) whose folder lay outside its home",
+                    session.id);
+    }
 }
 
 void start_session_watch() {
