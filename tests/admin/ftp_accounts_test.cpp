@@ -279,6 +279,22 @@ TEST_F(Admin, ANewFolderInAnothersHomeGoesToTheNewAccount) {
     alice.post("/users/edit?username=inner", {{"folder_select", "shared"}});
     EXPECT_EQ(split(entry("inner"), ":").at(5), at("alice/shared"));
     EXPECT_EQ(owner(at("alice/shared")), "outer:tg-alice 770");
+// An administrator brings a file back from a copy.
+TEST_F(Admin, WhatRootPutIntoAHomeIsTheAccountsAfterEachStart) {
+    add(alice, "laptop");
+    make_folders(at("alice/laptop/back"));
+    for (const char* name : {"first", "second"}) {
+        const std::string file = at("alice/laptop/back/") + name;
+        replace_file(file, "x", 0600);
+        panel.kill();
+        panel.start();
+        const std::string wanted = "laptop:tg-alice 640";
+        for (const double end = steady_now() + 10; owner(file) != wanted && steady_now() < end;)
+            ::usleep(10'000);
+        EXPECT_EQ(owner(file), wanted);
+    }
+}
+
 }
 
 TEST_F(Admin, AnAccountFurtherUpLeavesTheWayToTheOthersOpen) {
