@@ -210,13 +210,21 @@ void make_user(const std::string& name, const Home& home) {
 
 // --- After a power cut ---
 
-void finish_moving_in() {
-    AccountChanges changes;
+void keep_numbers() {
+    const AccountChanges changes;
     const Owners owners;
     if (!owners.accounts().empty()) accounts::ensure_nologin_shell();
     for (const FtpAccount& account : owners.accounts()) {
         if (account.has_unix_user) keep_number(account.uid);
-        if (!account.has_unix_user || !is_unfinished(owners, account.real_home)) continue;
+}
+
+void finish_moving_in() {
+    const Owners all;
+    for (const FtpAccount& account : all.accounts()) {
+        // A disk that fails may never answer: nobody looks there first with the lock.
+        if (!account.has_unix_user || !is_unfinished(all, account.real_home)) continue;
+        AccountChanges changes;
+        if (!is_unfinished(Owners(), account.real_home)) continue;
         log_warning("FTP account %s gets its home now: it was cut short", account.name);
         try {
             changes.move_in(account.real_home);
@@ -239,9 +247,9 @@ void finish_leaving() {
     for (const Row& note : db([](Db& d) { return d.all("SELECT * FROM left_homes"); })) {
         const uid_t user = uid_t(note["user"].integer());
         const std::string home = note["home"].text();
-        std::optional<AccountChanges> changes(std::in_place);
         if (is_away(home)) continue;  // the next time
         const Owners owners;
+        std::optional<AccountChanges> changes(std::in_place);
         const ClosedFolder closed(home, Closed::stays);
         changes.reset();
         // Where the account still lives there, it stays its own.
@@ -370,6 +378,7 @@ void finish_homes() {
     start_thread("ftp-homes", [] {
         finish_moving_in();
         finish_leaving();
+        keep_numbers();
     });
 }
 

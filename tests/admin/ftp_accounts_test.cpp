@@ -605,6 +605,39 @@ TEST_F(Admin, ADeletionThatFailsHalfWayIsTakenBack) {
     const std::string tool = "/usr/local/sbin/userdel";
     replace_file(tool,
                  "#!/bin/sh\n[ $1 = second ] || exec /usr/sbin/userdel \"$@\"\n"
+// For a minute nobody knows that it fails.
+TEST_F(Admin, ADiskThatStopsAnsweringHoldsUpNoOtherAccounts) {
+    make_folders(at("datastore1/new"));
+    add(admin, "nas", "datastore1/nas");
+    add(alice, "laptop");
+    make_folders(at("alice/old"));
+    const std::string before = run({"getent", "shadow", "laptop"}).out;
+    std::vector<std::future<testing::Reply>> stuck;
+    std::future<testing::Reply> account, folder;
+    const testing::DeadServer disk(at("datastore1"));
+    for (const auto& [path, form] : std::vector<std::pair<std::string, Values>>{
+             {"/users/add",
+              {{"username", "late"}, {"password", PASSWORD}, {"folder_select", "datastore1/new"}}},
+             {"/users/edit?username=nas", {{"folder_select", "alice"}}},
+             {"/users/edit?username=laptop", {{"folder_select", "datastore1/new"}}},
+             {"/users/reset", {{"username", "nas"}, {"password", PASSWORD}}},
+             {"/users/delete", {{"username", "nas"}, {"purge", "1"}}}})
+        stuck.push_back(std::async(
+            std::launch::async, [=, client = admin]() mutable { return client.post(path, form); }));
+    ::usleep(500'000);
+    account = std::async(std::launch::async, [client = alice]() mutable {
+        return client.post("/users/reset", {{"username", "laptop"}, {"password", PASSWORD}});
+    });
+    folder = std::async(std::launch::async, [client = alice]() mutable {
+        return client.post("/folders/move", {{"path", storage::path_token("old")},
+                                             {"dest", storage::path_token("laptop")}});
+    });
+    for (auto* other : {&account, &folder})
+        EXPECT_EQ(other->wait_for(std::chrono::seconds(15)), std::future_status::ready);
+    EXPECT_NE(run({"getent", "shadow", "laptop"}).out, before);
+    EXPECT_TRUE(exists(at("alice/laptop/old")));
+}
+
                  "echo full >&2; exit 1\n",
                  0755);
     EXPECT_EQ(admin.said(admin.post("/tenants/delete", {{"username", "alice"}, {"purge", "1"}})),
