@@ -76,7 +76,7 @@ void refuse_unless_settled(const FtpAccount& account) {
 
 // --- Unix users ---
 
-// Why it couldn't be deleted; "" when it is gone.
+// Why it couldn't be deleted; "" when it is gone. Its sessions go on.
 std::string delete_user(const std::string& name) {
     const RunResult result = account_tool({"userdel", name});
     return result.ok() || !host_user(name) ? "" : complaint(result);
@@ -88,7 +88,7 @@ struct Home {
     std::string path;
     bool is_new = false;  // made for this account
     std::string group = {};
-    bool belongs_to_another = false;  // then it stays as it is
+    bool belongs_to_another = false;  // then they share it
 };
 
 // Whose a place is already; "" for nobody. The account that moves there leaves its own home, even if
@@ -135,12 +135,6 @@ bool is_unfinished(const Owners& owners, const std::string& home) {
     const auto status = lstat_of(home);
     return status && S_ISDIR(status->st_mode) &&
            (status->st_uid == 0 || is_left_behind(owners, home, status->st_uid));
-}
-
-// Somebody else's folder keeps its owner; the group, which both have, gets in.
-void share(const Home& home) {
-    const mode_t mode = ownership_of(Owners(), home.path, Kind::folder).mode;
-    if (::chmod(Folder(home.path).path().c_str(), mode) != 0) throw_errno(home.path);
 }
 
 void leave(const Home& home) {
@@ -285,9 +279,16 @@ void AccountChanges::move_in(const std::string& home) {
         std::unique_lock<std::mutex>& lock;
     };
     Folder(home).give(".", {0, 0, 0751});
+    // Until the account has everything, the folder is root's: finish_homes() sees what a power cut has left.
+    Folder(home).give(".", {0, 0, 0751});
+    settle(home, hand_over);
+}
+
+void AccountChanges::settle(const std::string& home,
+                            void (*work)(const Owners&, const std::string&)) {
     const ClosedFolder closed(home, Closed::stays);
     const Unlocked others_turn(lock_);
-    hand_over(Owners(), home);
+    work(Owners(), home);
 }
 
 void AccountChanges::create(const std::string& name, const std::string& password,
@@ -298,7 +299,7 @@ void AccountChanges::create(const std::string& name, const std::string& password
     try {
         change_password(name, password, path);
         // Last: what was there before must not go to somebody who is taken back.
-        home.belongs_to_another ? share(home) : move_in(home.path);
+        home.belongs_to_another ? settle(home.path, share_home) : move_in(home.path);
     } catch (const AccountError& error) {
         throw taken_back(name, home, error);
     } catch (const std::exception& error) {
@@ -318,7 +319,7 @@ void AccountChanges::move(const FtpAccount& account, const std::string& path) {
         throw AccountError(At::user, complaint(result));
     }
     try {
-        if (!home.belongs_to_another) move_in(home.path);
+        home.belongs_to_another ? settle(home.path, share_home) : move_in(home.path);
     } catch (const std::exception& error) {  // its backups would fail there
         account_tool({"usermod", "-d", account.home, "-g", group, account.name});
         leave(home);

@@ -34,8 +34,8 @@ class AccountChanges {
     AccountChanges();
     ~AccountChanges();
 
-    // A home must be a real path that an account may have; it is made when it is missing. The
-    // account gets it with all that lies there, unless it already belongs to another account.
+    // A home must be a real path that an account may have; it is made when it is missing. The account gets
+    // it with all that lies there, or shares it with the account that has it already.
     void create(const std::string& name, const std::string& password, const std::string& home);
     // The last change: the others don't wait while all that it leaves behind gets another owner.
     void move(const FtpAccount& account, const std::string& home);
@@ -49,6 +49,8 @@ class AccountChanges {
     // `end_jobs` is called once nothing but scheduled jobs holds them. Their files stay: delete
     // them or call take_from(), before the users' numbers get other owners.
     void remove(const std::vector<std::string>& names, const std::function<void()>& end_jobs = {});
+    void settle(const std::string& home, void (*work)(const Owners&, const std::string& home));
+
 
   private:
     std::unique_lock<std::mutex> lock_;

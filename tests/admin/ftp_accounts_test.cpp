@@ -273,9 +273,7 @@ TEST_F(Admin, ANewFolderInAnothersHomeGoesToTheNewAccount) {
     make_folders(at("alice/shared/old"));
     run({"chown", "outer:tg-alice", at("alice/shared/old")});
     add(alice, "guest", "shared/old");
-    EXPECT_EQ(owner(at("alice/shared/old")), "outer:tg-alice 750");
-    // An account that comes later keeps its hands off the mode too.
-    run({"chmod", "770", at("alice/shared")});
+    EXPECT_EQ(owner(at("alice/shared/old")), "outer:tg-alice 770");
     alice.post("/users/edit?username=inner", {{"folder_select", "shared"}});
     EXPECT_EQ(split(entry("inner"), ":").at(5), at("alice/shared"));
     EXPECT_EQ(owner(at("alice/shared")), "outer:tg-alice 770");
