@@ -1,7 +1,6 @@
 #include "storage/ftp_accounts.h"
 
 #include <fcntl.h>
-#include <signal.h>
 
 #include <algorithm>
 #include <optional>
@@ -51,15 +50,20 @@ std::string reason_of(const std::exception& error) {
 }
 
 // Throws when somebody works as one of these accounts.
-void refuse_while_in_use(const std::vector<const FtpAccount*>& accounts, bool but_jobs = false) {
+void refuse_while_in_use(const std::vector<const FtpAccount*>& accounts, bool but_sessions) {
     std::set<uid_t> users;
     for (const FtpAccount* account : accounts) users.insert(account->uid);
     for (const Process& process : processes_of(users)) {
-        if (but_jobs && process.is_job()) continue;
+        if (but_sessions && process.is_session()) continue;
         const auto account = std::find_if(accounts.begin(), accounts.end(),
                                           [&](auto* each) { return each->uid == process.user; });
-        throw AccountError(At::user, format("user %s is signed in (%s, process %d)",
-                                            (*account)->name, process.program, process.id));
+        throw AccountError(At::user,
+                           format("user %s is signed in (%s, process %d). %s", (*account)->name,
+                                  process.program, process.id,
+                                  process.is_session()
+                                      ? "A new password, given together with the folder, ends that."
+                                      : "Try again when that has ended. A restart of the box ends "
+                                        "it, too."));
     }
 }
 
@@ -78,7 +82,10 @@ void refuse_unless_settled(const FtpAccount& account) {
 
 // Why it couldn't be deleted; "" when it is gone. Its sessions go on.
 std::string delete_user(const std::string& name) {
-    const RunResult result = account_tool({"userdel", name});
+    std::vector<std::string> command{"userdel", "-f", name};
+    // It would take a group of that name too, though others are in it.
+    if (acct_group(name) == name) command = {"userdel", name};
+    const RunResult result = account_tool(command);
     return result.ok() || !host_user(name) ? "" : complaint(result);
 }
 
@@ -208,7 +215,7 @@ void keep_numbers() {
     const AccountChanges changes;
     const Owners owners;
     if (!owners.accounts().empty()) accounts::ensure_nologin_shell();
-    for (const FtpAccount& account : owners.accounts()) {
+    for (const FtpAccount& account : owners.accounts())
         if (account.has_unix_user) keep_number(account.uid);
 }
 
@@ -242,8 +249,8 @@ void finish_leaving() {
         const uid_t user = uid_t(note["user"].integer());
         const std::string home = note["home"].text();
         if (is_away(home)) continue;  // the next time
-        const Owners owners;
         std::optional<AccountChanges> changes(std::in_place);
+        const Owners owners;
         const ClosedFolder closed(home, Closed::stays);
         changes.reset();
         // Where the account still lives there, it stays its own.
@@ -271,14 +278,7 @@ AccountChanges::~AccountChanges() {
     keep_accounts();
 }
 
-// Until the account has everything, the folder is root's: finish_homes() sees what a power cut has left.
 void AccountChanges::move_in(const std::string& home) {
-    struct Unlocked {
-        explicit Unlocked(std::unique_lock<std::mutex>& lock) : lock(lock) { lock.unlock(); }
-        ~Unlocked() { lock.lock(); }
-        std::unique_lock<std::mutex>& lock;
-    };
-    Folder(home).give(".", {0, 0, 0751});
     // Until the account has everything, the folder is root's: finish_homes() sees what a power cut has left.
     Folder(home).give(".", {0, 0, 0751});
     settle(home, hand_over);
@@ -286,6 +286,11 @@ void AccountChanges::move_in(const std::string& home) {
 
 void AccountChanges::settle(const std::string& home,
                             void (*work)(const Owners&, const std::string&)) {
+    struct Unlocked {
+        explicit Unlocked(std::unique_lock<std::mutex>& lock) : lock(lock) { lock.unlock(); }
+        ~Unlocked() { lock.lock(); }
+        std::unique_lock<std::mutex>& lock;
+    };
     const ClosedFolder closed(home, Closed::stays);
     const Unlocked others_turn(lock_);
     work(Owners(), home);
@@ -308,7 +313,7 @@ void AccountChanges::create(const std::string& name, const std::string& password
 }
 
 void AccountChanges::move(const FtpAccount& account, const std::string& path) {
-    refuse_while_in_use({&account});
+    refuse_while_in_use({&account}, false);
     refuse_unless_settled(account);
     const Home home = prepare_home(path, account.name);
     const std::string group = acct_group(account.name);
@@ -336,25 +341,21 @@ void AccountChanges::set_password(const FtpAccount& account, const std::string& 
     end_sessions_of({account.name});
 }
 
-void AccountChanges::remove(const std::vector<std::string>& names,
-                            const std::function<void()>& end_jobs) {
+void AccountChanges::remove(const std::vector<std::string>& names) {
     const Owners owners;
     std::vector<const FtpAccount*> accounts;
     for (const std::string& name : names)
         if (const FtpAccount* account = owners.account(name); account && account->has_unix_user)
             accounts.push_back(account);
     for (const FtpAccount* account : accounts) refuse_unless_settled(*account);
-    refuse_while_in_use(accounts, bool(end_jobs));
-    if (end_jobs) end_jobs();
+    refuse_while_in_use(accounts, true);
 
     std::vector<HostUser> gone;
     auto passwords = stored_passwords();
     try {
-        refuse_while_in_use(accounts);
         for (const FtpAccount* account : accounts) {
             const auto user = host_user(account->name);
             if (!user) continue;
-            refuse_while_in_use({account});
             if (const std::string why = delete_user(account->name); !why.empty())
                 throw AccountError(At::user, why);
             gone.push_back(*user);
@@ -368,18 +369,18 @@ void AccountChanges::remove(const std::vector<std::string>& names,
     }
     for (const std::string& name : names) userlist_remove(name);
 
-    // Whoever signed in during the last look: better a broken connection than a lost backup.
+    // Only now: a device signs in again as soon as it is thrown out.
     std::set<uid_t> users;
     for (const HostUser& user : gone)
         if (!is_taken(user.id)) users.insert(user.id);
-    for (const Process& process : processes_of(users)) ::kill(process.id, SIGKILL);
+    end_sessions_of(users);
 }
 
 void finish_homes() {
     start_thread("ftp-homes", [] {
+        keep_numbers();
         finish_moving_in();
         finish_leaving();
-        keep_numbers();
     });
 }
 

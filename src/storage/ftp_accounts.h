@@ -3,7 +3,6 @@
 // half-way.
 #pragma once
 
-#include <functional>
 #include <mutex>
 #include <stdexcept>
 #include <string>
@@ -45,14 +44,13 @@ class AccountChanges {
     // Ends the sessions that began with the old one. The accounts of a suspended tenant stay locked.
     void set_password(const FtpAccount& account, const std::string& password);
 
-    // Deletes all of them, or none: while somebody is signed in to one, a backup may be running.
-    // `end_jobs` is called once nothing but scheduled jobs holds them. Their files stay: delete
-    // them or call take_from(), before the users' numbers get other owners.
-    void remove(const std::vector<std::string>& names, const std::function<void()>& end_jobs = {});
-    void settle(const std::string& home, void (*work)(const Owners&, const std::string& home));
-
+    // Deletes all of them, or none, and ends their sessions. Their files stay: delete them or call
+    // take_from(), before the users' numbers get other owners.
+    void remove(const std::vector<std::string>& names);
 
   private:
+    void settle(const std::string& home, void (*work)(const Owners&, const std::string& home));
+
     std::unique_lock<std::mutex> lock_;
 };
 
