@@ -82,8 +82,8 @@ void refuse_unless_settled(const FtpAccount& account) {
 
 // Why it couldn't be deleted; "" when it is gone. Its sessions go on.
 std::string delete_user(const std::string& name) {
+    // Signed in or not. "-f" would take a group of that name too, though others are in it.
     std::vector<std::string> command{"userdel", "-f", name};
-    // It would take a group of that name too, though others are in it.
     if (acct_group(name) == name) command = {"userdel", name};
     const RunResult result = account_tool(command);
     return result.ok() || !host_user(name) ? "" : complaint(result);

@@ -94,8 +94,10 @@ class Device {
                   session.reply();
                   session.say("USER " + account);
                   session.say(std::string("PASS ") + PASSWORD);
-                  while (!end.stop_requested() && session.say("NOOP").starts_with("200"))
+                  while (!end.stop_requested() && session.say("NOOP").starts_with("200")) {
                       signed_in_ = true;
+                      ::usleep(10'000);
+                  }
               }
           }) {
         while (!signed_in_) ::usleep(10'000);
