@@ -703,18 +703,21 @@ TEST_F(Admin, AnAccountGetsAFolderWithAllThatNobodyElseHas) {
     EXPECT_EQ(owner(at("alice/old/deep/er/new")), "root:tg-alice 640");
 }
 
-// As long as there is one, somebody else's account is being made: for two seconds.
+// Somebody else's account is being made, until end().
 class BusyAccounts {
   public:
     explicit BusyAccounts(Client admin) {
         replace_file(tool_,
-                     "#!/bin/sh\ntouch " + (folder_ / "begun") +
-                         "\nsleep 2\nexec /usr/sbin/useradd \"$@\"\n",
+                     "#!/bin/sh\ntouch " + (folder_ / "begun") + "\nuntil [ -e " +
+                         (folder_ / "end") +
+                         " ]; do sleep 0.1; done\nexec /usr/sbin/useradd \"$@\"\n",
                      0755);
         other_ = std::thread([admin]() mutable { Admin::add(admin, "other", "other"); });
         EXPECT_TRUE(appears(folder_ / "begun"));
     }
+    void end() const { replace_file(folder_ / "end", ""); }
     ~BusyAccounts() {
+        end();
         other_.join();
         remove_file(tool_);
     }
@@ -740,6 +743,7 @@ TEST_F(Admin, ARequestThatWaitedAsksAgainWhoseAccountItIs) {
             // Meanwhile the name has become another tenant's.
             make_folders(at("bob/nas"));
             run({"sed", "-i", "s#" + at("alice/nas") + "#" + at("bob/nas") + "#", "/etc/passwd"});
+            busy.end();
         }
         EXPECT_EQ(status, 403) << path;
         EXPECT_EQ(split(entry("nas") + "::::::", ":").at(5), at("bob/nas")) << path;
@@ -773,6 +777,7 @@ TEST_F(Admin, ARequestThatWaitedEndsWithItsSession) {
                                                               {"new1", "A-better-one-7"},
                                                               {"new2", "A-better-one-7"}})),
                       "Password updated.");
+        busy.end();
     }
     EXPECT_TRUE(exists(at("bob")));
     EXPECT_EQ(run({"getent", "shadow", "nas"}).out, before);
