@@ -39,9 +39,9 @@ mode_t shared_bit(const FtpAccount& account) {
     return home ? home->st_mode & GROUP_WRITES : 0;
 }
 
-// What the FTP service makes in such a folder is the group's too, in spite of the service's own limit: that
-// doesn't count where a folder says itself how new entries begin.
-void let_group_write_in(const Fd& folder) {
+// What the FTP service makes in a shared folder is the group's too, in spite of the service's own limit: that
+// doesn't count where a folder says itself how new entries begin. New folders say what the one above does.
+void set_new_entries(const Fd& folder, bool shared) {
     const struct {
         posix_acl_xattr_header header{POSIX_ACL_XATTR_VERSION};
         posix_acl_xattr_entry entries[3] = {
@@ -49,10 +49,12 @@ void let_group_write_in(const Fd& folder) {
             {ACL_GROUP_OBJ, ACL_READ | ACL_WRITE | ACL_EXECUTE, ~0u},
             {ACL_OTHER, 0, ~0u}};
     } rights;
-    if (::setxattr(path_of(folder).c_str(), "system.posix_acl_default", &rights, sizeof rights,
-                   0) != 0 &&
-        errno != EOPNOTSUPP)  // then they can store there, and replace what is their own
-        throw_errno();
+    constexpr const char* NAME = "system.posix_acl_default";
+    const std::string path = path_of(folder);
+    const int result = shared ? ::setxattr(path.c_str(), NAME, &rights, sizeof rights, 0)
+                              : ::removexattr(path.c_str(), NAME);
+    // Where a disk knows no such thing, each replaces only what is his own.
+    if (result != 0 && errno != EOPNOTSUPP && errno != ENODATA) throw_errno();
 }
 
 // Answers for one tree without looking at the whole path of each entry again.
@@ -107,7 +109,7 @@ void settle_one(const Folder& folder, const std::string& name, const Owner& owne
         if (S_ISLNK(status.st_mode)) return;
         const auto next = owner(status);
         if (!next || is_settled(status, *next)) return;
-        if (S_ISDIR(status.st_mode) && next->mode & GROUP_WRITES) let_group_write_in(entry);
+        if (S_ISDIR(status.st_mode)) set_new_entries(entry, next->mode & GROUP_WRITES);
         give(entry, *next);
     } catch (const OsError& error) {
         log_warning("could not give %s to its owner: %s", valid_utf8(name), error.reason());
@@ -223,7 +225,7 @@ void hand_over(const Owners& owners, const std::string& path) {
 
 void share_home(const Owners& owners, const std::string& path) {
     const Fd home = open_real(path, O_PATH | O_DIRECTORY);
-    let_group_write_in(home);
+    set_new_entries(home, true);
     if (::chmod(path_of(home).c_str(),
                 ownership_of(owners, path, Kind::folder).mode | GROUP_WRITES) != 0)
         throw_errno(path);

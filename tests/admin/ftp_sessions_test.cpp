@@ -110,7 +110,9 @@ TEST_F(Sessions, ShareTheFolderThatWasChosenForBoth) {
     run_as("inner", "rm deep/other deep/a");
     // Who has a folder to himself still has.
     add(alice, "alone", "laptop/alone");
-    EXPECT_EQ(owner(at("alice/laptop/alone")), "alone:tg-alice 750");
+    run_as("alone", "mkdir new");
+    for (const char* folder : {"alone", "alone/new"})
+        EXPECT_EQ(owner(at(std::string("alice/laptop/") + folder)), "alone:tg-alice 750");
 }
 
 // Whatever way there may be: by hand, or by a scheduled job.
