@@ -76,7 +76,8 @@ json_array list_tenants() {
              {"email", text_of(accounts::user_value(names[i], "email"))},
              {"accounts", owners.tenant_ftp_accounts(names[i]).size()},
              {"size", usage[i].known && is_folder(home_of(names[i])) ? human(double(used)) : "—"},
-             {"over", quota != 0 && used > quota},
+             {"over", quota != 0 && usage[i].room > quota},
+             {"many", quota != 0 && usage[i].room > quota && used <= quota},
              {"suspended", truthy(accounts::user_value(names[i], "ftp_suspended"))},
              {"exists", is_folder(home_of(names[i]))}});
     }
@@ -177,6 +178,7 @@ Response edit_page(const std::string& name) {
                                        {"quota_gb", int_of(accounts::user_value(name, "quota_gb"))},
                                        {"suspended", status->suspended},
                                        {"over", status->over},
+                                       {"many", status->many},
                                        {"used_h", status->used_h},
                                        {"cap_h", status->cap_h},
                                        // By hand, or the settings are older than the suspension.
