@@ -6,7 +6,9 @@
 #include "accounts/users.h"
 #include "platform/crypto.h"
 #include "platform/errors.h"
+#include "platform/http.h"
 #include "platform/text.h"
+#include "platform/turns.h"
 
 namespace zarn::accounts {
 namespace {
@@ -66,6 +68,9 @@ bool check_other(const StoredHash& stored, std::string_view password) {
 }  // namespace
 
 std::string generate_password_hash(std::string_view password) {
+    // All keys are derived in one queue, sign-ins too: nobody fills it with passwords for links.
+    static auto& own = *new Turns{.most = 2};
+    const Turn turn(own, has_request() ? session().text("user") : "");
     auto salt = new_salt();
     return std::string(DEFAULT_METHOD) + "$" + salt + "$" + derive(password, salt, {});
 }

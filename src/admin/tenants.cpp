@@ -20,6 +20,7 @@
 #include "platform/log.h"
 #include "platform/router.h"
 #include "storage/datastores.h"
+#include "storage/ftp_accounts.h"
 #include "storage/groups.h"
 #include "storage/path_tokens.h"
 #include "storage/quota.h"
@@ -95,6 +96,7 @@ struct NewTenant {
 // An empty folder is what a power cut left of this tenant's creation, or of nobody. Accounts that live
 // there, be it in a folder that is gone by now, are somebody else's.
 bool is_free(const std::string& home) {
+    if (storage::is_leaving(home)) return false;  // with its former tenant
     const storage::Owners owners;
     if (owners.is_account_root(home) || !owners.accounts_under(home).empty()) return false;
     return !lstat_of(home) ||

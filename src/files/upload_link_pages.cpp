@@ -16,6 +16,7 @@
 #include "storage/paths.h"
 #include "web/answers.h"
 #include "web/forms.h"
+#include "web/lockout.h"
 #include "web/pages.h"
 
 namespace zarn::files {
@@ -69,6 +70,7 @@ json_object shown_link(const UploadLink& link, json_array files) {
 }  // namespace
 
 Response uploads_page() {
+    const Turn turn = web::turn_for_much_memory();
     std::map<std::string, json_array> files;  // by link
     for (const ReceivedFile& file : list_received_files(me()))
         files[file.link_id].push_back(shown_file(file));
@@ -101,6 +103,8 @@ Response uplink_create() {
         if (const auto problem = uplink_pw_policy_error(link.password))
             return web::refused(*problem);
     const std::string secret = new_upload_link(link);
+    if (secret.empty())
+        return web::refused(fill(t("ul_limit_reached"), {{"n", std::to_string(UPLINKS_PER_USER)}}));
     return json_response({{"ok", true},
                           {"url", guest_url("up_page", {{"secret", secret}})},
                           {"has_pw", !link.password.empty()}});

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <mutex>
+#include <set>
 
 #include "accounts/passwords.h"
 #include "core/db.h"
@@ -16,6 +17,8 @@
 
 namespace zarn::files {
 namespace {
+
+constexpr int FILES_SHOWN = 5000;
 
 const std::string LEADS_INTO = " WHERE substr(target_dir || '/', 1, length(?1)) = ?1";
 
@@ -68,7 +71,7 @@ std::optional<int64_t> or_null(int64_t limit) {
 // right.
 struct {
     std::mutex lock;
-    std::vector<std::string> ids;
+    std::set<std::string> ids;
     double clock_set_by = 0;
 } made_since_start;
 
@@ -83,11 +86,6 @@ void follow_clock() {
                 step, step, id);
     });
     made_since_start.clock_set_by = set_by;
-}
-
-void delete_link(Db& d, const std::string& id) {
-    d.run("DELETE FROM upload_link_files WHERE link_id = ?", id);
-    d.run("DELETE FROM upload_links WHERE id = ?", id);
 }
 
 }  // namespace
@@ -121,7 +119,11 @@ std::string new_upload_link(const NewUploadLink& link) {
     follow_clock();
     const std::string secret = random_token(24), hash = hash_of(link.password);
     const double created = now();
-    db([&](Db& d) {
+    const bool made = db([&](Db& d) {
+        d.run("BEGIN IMMEDIATE");  // of two requests at once, one counts the other's link
+        const auto links =
+            d.one("SELECT count(*) FROM upload_links WHERE emitter = ?", link.emitter);
+        if ((*links)[0].integer() >= UPLINKS_PER_USER) return false;
         d.run(
             "INSERT INTO upload_links(id, secret, emitter, target_dir, label, created, expires, "
             "max_bytes, max_files, used_bytes, used_files, revoked, pw_hash) "
@@ -129,9 +131,11 @@ std::string new_upload_link(const NewUploadLink& link) {
             uplink_id(secret), secret, link.emitter, link.target_dir, or_null(link.label), created,
             created + lifetime(link.hours) * 3600, or_null(link.max_bytes), or_null(link.max_files),
             or_null(hash));
+        return true;
     });
+    if (!made) return "";
     std::lock_guard guard(made_since_start.lock);
-    made_since_start.ids.push_back(uplink_id(secret));
+    made_since_start.ids.insert(uplink_id(secret));
     return secret;
 }
 
@@ -153,8 +157,9 @@ std::vector<UploadLink> list_upload_links(const std::string& emitter) {
     follow_clock();
     std::vector<UploadLink> links;
     for (const Row& row : db([&](Db& d) {
-             return d.all("SELECT * FROM upload_links WHERE emitter = ? ORDER BY created DESC",
-                          emitter);
+             return d.all(
+                 "SELECT * FROM upload_links WHERE emitter = ? ORDER BY created DESC LIMIT ?",
+                 emitter, UPLINKS_PER_USER);
          }))
         links.push_back(link_of(row));
     return links;
@@ -166,8 +171,8 @@ std::vector<ReceivedFile> list_received_files(const std::string& emitter) {
              return d.all(
                  "SELECT * FROM upload_link_files WHERE link_id IN "
                  "(SELECT id FROM upload_links WHERE emitter = ?) "
-                 "ORDER BY ts DESC, id DESC LIMIT 5000",
-                 emitter);
+                 "ORDER BY ts DESC, id DESC LIMIT ?",
+                 emitter, FILES_SHOWN);
          }))
         files.push_back({row["link_id"].text(), row["filename"].text(), row["size"].integer(),
                          row["ip"].text(), row["ts"].real()});
@@ -193,6 +198,10 @@ std::string admit_upload(const ReceivedFile& file) {
             return refusal;
         d.run("INSERT INTO upload_link_files(link_id, filename, size, ip, ts) VALUES(?,?,?,?,?)",
               link->id, file.filename, file.size, file.ip, now());
+        d.run(  // what the page will never show again
+            "DELETE FROM upload_link_files WHERE link_id = ?1 AND id <= (SELECT id FROM "
+            "upload_link_files WHERE link_id = ?1 ORDER BY id DESC LIMIT 1 OFFSET ?2)",
+            link->id, FILES_SHOWN);
         d.run(
             "UPDATE upload_links SET used_bytes = used_bytes + ?, used_files = used_files + 1 "
             "WHERE id = ?",
@@ -217,21 +226,25 @@ void revoke_upload_link(const std::string& emitter, const std::string& id) {
 }
 
 int delete_upload_links(const std::string& emitter, const std::vector<std::string>& ids) {
-    return db([&](Db& d) {
-        int deleted = 0;
+    std::set<std::string> deleted;
+    db([&](Db& d) {
         for (const std::string& id : ids) {
-            if (!d.one("SELECT 1 FROM upload_links WHERE id = ? AND emitter = ?", id, emitter))
+            if (!d.run("DELETE FROM upload_links WHERE id = ? AND emitter = ?", id, emitter))
                 continue;
-            delete_link(d, id);
-            deleted++;
+            d.run("DELETE FROM upload_link_files WHERE link_id = ?", id);
+            deleted.insert(id);
         }
-        return deleted;
     });
+    std::lock_guard guard(made_since_start.lock);
+    for (const std::string& id : deleted) made_since_start.ids.erase(id);
+    return int(deleted.size());
 }
 
 int delete_all_of(const std::string& user) {
     std::vector<std::string> ids;
-    for (const UploadLink& link : list_upload_links(user)) ids.push_back(link.id);
+    for (const Row& row :
+         db([&](Db& d) { return d.all("SELECT id FROM upload_links WHERE emitter = ?", user); }))
+        ids.push_back(row["id"].text());
     return delete_upload_links(user, ids);
 }
 

@@ -40,11 +40,14 @@ struct NewUploadLink {
     std::string emitter, target_dir, hours, label, password;
     int64_t max_bytes = 0, max_files = 0;
 };
-std::string new_upload_link(const NewUploadLink& link);  // returns its secret
+// Ended links count, too: their page lists them.
+constexpr int UPLINKS_PER_USER = 1000;
+// Returns its secret; "" where its maker has as many as he can have.
+std::string new_upload_link(const NewUploadLink& link);
 
 std::optional<UploadLink> upload_link_by_secret(const std::string& secret);
 std::optional<UploadLink> upload_link_by_id(const std::string& id, const std::string& emitter);
-// A user's links, and the last 5000 files that came through all of them; newest first.
+// A user's newest links, and the last 5000 files that came through all of them; newest first.
 std::vector<UploadLink> list_upload_links(const std::string& emitter);
 std::vector<ReceivedFile> list_received_files(const std::string& emitter);
 

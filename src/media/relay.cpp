@@ -23,7 +23,7 @@ constexpr TextSet HLS_CTS{"application/vnd.apple.mpegurl", "audio/mpegurl", "app
 constexpr double RELAY_SILENCE = 6;  // seconds of the source; a viewer may pause for longer
 constexpr double CHECK_SILENCE = 5;
 // A source must not hold a thread for hours with a byte now and then, nor fill the memory with
-// short lines, each of which becomes a long address.
+// short addresses, each of which becomes a long one.
 constexpr double PATIENCE = 10;  // seconds for the head of an answer, and for a playlist
 constexpr size_t PLAYLIST_MAX = 2 << 20, REWRITTEN_MAX = 8 << 20;
 
@@ -178,9 +178,13 @@ std::string rewritten_tag(std::string_view line, const Rewrite& rewrite) {
 
 std::string rewritten_playlist(std::string_view text, const std::string& base,
                                const Rewrite& rewrite) {
+    size_t size = 0;
     const Rewrite replace = [&](const std::string& link) {
-        const auto url = resolve_url(base, trim(link));
-        return url ? rewrite(*url) : link;  // such as "data:...", which nobody has to fetch
+        if (lower(link.substr(0, 5)) == "data:") return link;  // nobody has to fetch it
+        // One that can't be read leads here too: a browser may read it, and fetch it by itself.
+        const std::string own = rewrite(resolve_url(base, trim(link)).value_or(link));
+        if ((size += own.size()) > REWRITTEN_MAX) fail(502);
+        return own;
     };
     std::string result;
     for (const std::string& line : split_lines(text)) {
@@ -190,7 +194,6 @@ std::string rewritten_playlist(std::string_view text, const std::string& base,
         else
             result += bare[0] == '#' ? rewritten_tag(line, replace) : replace(bare);
         result += '\n';
-        if (result.size() > REWRITTEN_MAX) fail(502);
     }
     return result.empty() ? "\n" : result;
 }

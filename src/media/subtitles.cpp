@@ -8,6 +8,7 @@
 #include "platform/folder.h"
 #include "platform/text.h"
 #include "storage/paths.h"
+#include "web/lockout.h"
 
 namespace zarn::media {
 namespace {
@@ -79,10 +80,15 @@ std::vector<Subtitle> Subtitles::all(const std::string& film) const {
 }
 
 std::vector<Subtitle> subtitles_beside(const std::string& film, bool others) {
+    constexpr size_t MOST = 20'000;  // a folder can hold millions
+    const Turn turn = web::turn_for_much_memory();
+    const std::string stem = stem_of(film);
     std::vector<std::string> names;
     try {
         Folder(parent_path(film)).each([&](std::string_view name, unsigned char) {
-            if (SUB_EXTS.contains(extension_of(std::string(name)))) names.emplace_back(name);
+            const bool wanted = others || name.starts_with(stem);
+            if (wanted && names.size() < MOST && SUB_EXTS.contains(extension_of(std::string(name))))
+                names.emplace_back(name);
         });
     } catch (const OsError&) {
         return {};  // the film plays without them

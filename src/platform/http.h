@@ -64,6 +64,8 @@ struct FilePart {
 // Bytes of a form without its files, and of any other body of which a handler names no limit: the
 // script of a scheduled job with all of its percent signs fits in.
 constexpr size_t MOST_FORM = 2 << 20;
+// The same where anybody may send a form, or files beside it: names, passwords and other short fields.
+constexpr size_t MOST_SHORT_FORM = 64 << 10;
 
 // Takes the bytes of one file part as they arrive, and an empty piece when the part came whole.
 using PartWriter = std::function<void(std::string_view piece)>;
@@ -151,13 +153,14 @@ class Request {
                                  const std::string& folder = "");
     // Gives the bytes of each file part to a function of the caller's, for what must not lie on the
     // disk as it came. Text fields that came before it are in form() by then; without a function
-    // the part is passed over.
+    // the part is passed over. Text beside files is a few short fields: there may be any number of
+    // such forms at once.
     using PartOpener = std::function<PartWriter(const FilePart& part)>;
     void receive(const PartOpener& open);
 
   private:
     void read_form();
-    void read_multipart(const PartOpener& open);
+    void read_multipart(const PartOpener& open, size_t most_text);
     BodyReader body_;
     std::function<bool()> hung_up_;
     bool body_taken_ = false;

@@ -12,10 +12,10 @@
 namespace zarn {
 namespace {
 
-constexpr size_t MOST_FIELDS = 100000;  // each costs far more memory than it takes up in the body
-constexpr size_t MOST_FILES = 1000;     // each may hold a descriptor
-constexpr size_t MOST_HEADER_LINE = 16 << 10;
-constexpr size_t BUFFER = 256 << 10;
+constexpr size_t MOST_FIELDS = 100000;    // each costs far more memory than it takes up in the body
+constexpr size_t MOST_FILES = 100;        // each may hold a descriptor
+constexpr size_t MOST_HEADER = 16 << 10;  // of a part
+constexpr size_t BUFFER = 64 << 10;
 
 // The parameter of a field such as: form-data; name="file"; filename="a \"b\".txt"
 std::optional<std::string> parameter(std::string_view field, std::string_view name) {
@@ -60,7 +60,9 @@ class MultipartReader {
         }
         if (!trim(line()).empty()) fail(400);
         headers = {};
+        size_t size = 0;
         for (std::string text = line(); !text.empty(); text = line()) {
+            if ((size += text.size()) > MOST_HEADER) fail(400);
             size_t colon = text.find(':');
             bool broken = text.find_first_of(std::string_view("\r\n\0", 3)) != text.npos;
             if (colon == text.npos || broken || headers.fields().size() == 100) fail(400);
@@ -119,7 +121,7 @@ class MultipartReader {
     std::string line() {
         size_t end;
         while ((end = unread().find("\r\n")) == std::string_view::npos) {
-            if (unread().size() > MOST_HEADER_LINE) fail(400);
+            if (unread().size() > MOST_HEADER) fail(400);
             fill();
         }
         std::string text(take(end));
@@ -180,8 +182,7 @@ const std::string& Request::text(size_t most) {
         std::string text;
         size_t size = 0;
         while (body_) {
-            if (size == text.size())
-                text.resize(std::min(std::max(size * 2, BUFFER / 4), most + 1));
+            if (size == text.size()) text.resize(std::min(std::max(size * 2, BUFFER), most + 1));
             size_t got = body_(text.data() + size, text.size() - size);
             if (!got) break;
             size += got;
@@ -222,20 +223,22 @@ Request Request::detached() {
 
 void Request::receive(const PartOpener& open) {
     if (!body_taken_ && content_type() == "multipart/form-data")
-        read_multipart(open);
-    else
-        read_form();
+        return read_multipart(open, MOST_SHORT_FORM);
+    text(MOST_SHORT_FORM);
+    read_form();
 }
 
 void Request::read_form() {
     if (form_read_) return;
     std::string type = content_type();
     if (type == "multipart/form-data" && !body_taken_)
-        read_multipart([](const FilePart& part) -> PartWriter {
-            // An empty field for a file comes with the form.
-            if (!part.filename.empty()) fail(400);
-            return {};
-        });
+        read_multipart(
+            [](const FilePart& part) -> PartWriter {
+                // An empty field for a file comes with the form.
+                if (!part.filename.empty()) fail(400);
+                return {};
+            },
+            MOST_FORM);
     if (type == "application/x-www-form-urlencoded") {
         const std::string body = take_text(MOST_FORM);
         if (size_t(std::count(body.begin(), body.end(), '&')) > MOST_FIELDS) fail(413);
@@ -244,7 +247,7 @@ void Request::read_form() {
     form_read_ = true;
 }
 
-void Request::read_multipart(const PartOpener& open) {
+void Request::read_multipart(const PartOpener& open, size_t most_text) {
     auto boundary = parameter(headers.get("content-type"), "boundary");
     if (!boundary || boundary->empty() || boundary->size() > 200) fail(400);
     body_taken_ = true;
@@ -253,15 +256,15 @@ void Request::read_multipart(const PartOpener& open) {
     MultipartReader reader(body_, *boundary);
     size_t text_bytes = 0, files = 0;
     for (Headers header; reader.next(header);) {
-        if (form_.items().size() >= MOST_FIELDS || files >= MOST_FILES) fail(413);
+        if (files >= MOST_FILES) fail(413);
         std::string disposition = header.get("content-disposition");
         std::string field = parameter(disposition, "name").value_or("");
         auto filename = filename_of(disposition);
         if (!filename) {
             std::string text;
-            text_bytes += sizeof(Headers::Field) + field.size();
+            if ((text_bytes += sizeof(Headers::Field) + field.size()) > most_text) fail(413);
             for (auto piece = reader.read(); !piece.empty(); piece = reader.read()) {
-                if ((text_bytes += piece.size()) > MOST_FORM) fail(413);
+                if ((text_bytes += piece.size()) > most_text) fail(413);
                 text += piece;
             }
             form_.add(field, std::move(text));

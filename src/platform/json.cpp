@@ -17,7 +17,7 @@ constexpr int MAX_DEPTH = 100;
 // a surrogate pair) and can be off in the last digit of a real number.
 class Reader {
   public:
-    explicit Reader(std::string_view text) : text_(text) {}
+    Reader(std::string_view text, size_t most) : text_(text), left_(most) {}
 
     json whole() {
         json value = read_value(0);
@@ -43,6 +43,7 @@ class Reader {
 
     json read_value(int depth) {
         if (depth > MAX_DEPTH) throw ValueError("JSON nested too deeply");
+        if (!left_--) throw ValueError("JSON of too many values");
         skip_blanks();
         if (take("{")) return read_object(depth);
         if (take("[")) return read_array(depth);
@@ -164,6 +165,7 @@ class Reader {
 
     std::string_view text_;
     size_t at_ = 0;
+    size_t left_;  // values
 };
 
 void write_real(std::string& out, double number) {
@@ -262,8 +264,8 @@ const json MISSING;
 
 }  // namespace
 
-json parse_json(std::string_view text) {
-    return Reader(text).whole();
+json parse_json(std::string_view text, size_t most) {
+    return Reader(text, most).whole();
 }
 
 std::string dump_json(const json& value) {

@@ -15,8 +15,9 @@ using json_object = boost::json::object;
 using json_array = boost::json::array;
 
 // Accepts NaN, Infinity and -Infinity; the last of several equal members wins. Throws ValueError on
-// anything that isn't one JSON text, and on nesting deeper than 100.
-json parse_json(std::string_view text);
+// anything that isn't one JSON text, and on nesting deeper than 100 or more than `most` values: each
+// takes far more memory than the text of it.
+json parse_json(std::string_view text, size_t most = SIZE_MAX);
 
 // The stored form: ", " and ": " between items, non-ASCII as \u escapes, the shortest digits that
 // read back. Bytes that aren't UTF-8 become U+FFFD. Throws nothing.

@@ -1,6 +1,6 @@
 // Access accounts: the browser extension signs in with a name and a password of its own, so that
 // neither a leak nor its public interface touches the sign-in of the account's owner. An account
-// has one vault, which only the extension can read, and any number of enrolled browsers.
+// has one vault, which only the extension can read, and up to PW_DEVICES_MAX enrolled browsers.
 //
 //   pw_creds    pwm_user, owner, hash, epoch, created, totp (a secret; null without codes)
 //   pw_devices  id, username, token_hash, label, created, last_seen, last_ip, epoch
@@ -25,6 +25,7 @@ namespace zarn::pwmanager {
 constexpr size_t PW_VAULT_MAX = 5242880;         // bytes of a vault
 constexpr size_t PW_PUT_MAX = 2 * PW_VAULT_MAX;  // of the JSON that brings it
 constexpr size_t PW_ENROLL_MAX = 8192, PW_LABEL_MAX = 64;
+constexpr int PW_DEVICES_MAX = 500;  // of an account
 
 struct Account {
     std::string name, owner, hash, totp;

@@ -34,11 +34,13 @@ bool is_utf8(const std::string& text) {
     return std::all_of(text.begin(), text.end(), ascii) || valid_utf8(text) == text;
 }
 
-// Of at most that many bytes. What is no JSON object counts as an empty one.
+// Of at most that many bytes, which are a few fields. What is no JSON object counts as an empty one.
 json body_of_request(size_t most) {
+    constexpr size_t MOST_VALUES = 1000;
     try {
         const std::string text = request().take_text(most);
-        if (json body = is_utf8(text) ? parse_json(text) : json(); body.is_object()) return body;
+        json body = is_utf8(text) ? parse_json(text, MOST_VALUES) : json();
+        if (body.is_object()) return body;
     } catch (const HttpError& error) {
         if (error.status != 413) throw;
         refuse(413, "too_large");
@@ -194,6 +196,10 @@ Response pw_enroll() {
             cut(truthy(label) ? format("%s", label) : "device", PW_LABEL_MAX), time, time, ip,
             account.name, account.hash, account.totp);
         if (!added) refuse(401, "invalid_credentials");
+        d.run(  // those that were away longest make room
+            "DELETE FROM pw_devices WHERE username = ?1 AND id <> ?2 AND id NOT IN (SELECT id FROM "
+            "pw_devices WHERE username = ?1 AND id <> ?2 ORDER BY last_seen DESC LIMIT ?3)",
+            account.name, id, PW_DEVICES_MAX - 1);
         return revision_in(d, account.name).value_or(-1);
     });
     log_info("pw enroll OK pwm_user=%s device=%s ip=%s", account.name, id, ip);

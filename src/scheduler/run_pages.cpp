@@ -9,6 +9,7 @@
 #include "scheduler/schedule.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
+#include "web/lockout.h"
 #include "web/pages.h"
 
 namespace zarn::scheduler {
@@ -48,6 +49,7 @@ int64_t newest_of(const std::vector<JobRun>& runs) {
 
 Response scheduler_runs(const std::string& jid) {
     const Job job = job_or_404(jid);
+    const Turn turn = web::turn_for_much_memory();  // the runs bring all that they printed
     const bool running = is_running(jid);  // first: a run that ends now is in the list then
     const auto runs = job_runs(jid);
     json_array rows;

@@ -35,6 +35,7 @@ struct Known {
 struct KnownFolders {
     std::mutex lock;
     std::unordered_map<std::string, Known> folders;
+    size_t size = 0;  // of all names that were added
 };
 
 KnownFolders& known_folders() {
@@ -47,20 +48,29 @@ bool is_same(const Known& known, const struct stat& status) {
            known.changed.tv_nsec == status.st_ctim.tv_nsec;
 }
 
+// The first that a page could show: there may be millions.
 std::vector<std::string> read_subfolders(const std::string& path) {
     std::vector<std::pair<std::string, std::string>> keyed;
+    const auto keep_first = [&](size_t above) {
+        if (keyed.size() <= above) return;
+        const auto end = keyed.begin() + long(MOST_DESTINATIONS);
+        std::nth_element(keyed.begin(), end, keyed.end());
+        keyed.erase(end, keyed.end());
+    };
     Folder(path).each([&](std::string_view name, unsigned char type) {
-        if (type == DT_DIR) keyed.emplace_back(lower(name), name);
+        if (type != DT_DIR || is_hidden(path, name)) return;
+        keyed.emplace_back(lower(name), name);
+        keep_first(2 * MOST_DESTINATIONS);
     });
-    std::stable_sort(keyed.begin(), keyed.end(),
-                     [](const auto& a, const auto& b) { return a.first < b.first; });
+    keep_first(MOST_DESTINATIONS);
+    std::sort(keyed.begin(), keyed.end());
     std::vector<std::string> names;
     for (auto& item : keyed) names.push_back(std::move(item.second));
     return names;
 }
 
 std::vector<std::string> subfolders(const std::string& path, const struct stat& status) {
-    constexpr size_t MOST_KNOWN = 100'000;
+    constexpr size_t MOST_KNOWN = 32 << 20;
     KnownFolders& known = known_folders();
     {
         std::lock_guard lock(known.lock);
@@ -72,7 +82,12 @@ std::vector<std::string> subfolders(const std::string& path, const struct stat& 
     // A change within the clock's last tick would leave the same time.
     if (now() - double(status.st_ctim.tv_sec) < 2) return names;
     std::lock_guard lock(known.lock);
-    if (known.folders.size() >= MOST_KNOWN) known.folders.clear();
+    if (known.size > MOST_KNOWN) {
+        known.folders.clear();
+        known.size = 0;
+    }
+    known.size += sizeof(Known) + path.size();
+    for (const std::string& name : names) known.size += sizeof name + name.size();
     known.folders[path] = {status.st_ino, status.st_ctim, names};
     return names;
 }
@@ -123,7 +138,6 @@ json_array dest_folders(const std::string& chosen) {
             {{"tok", path_token(relative)},
              {"depth", depth},
              {"name", relative.empty() ? t("storage_home") : disp(base_name(relative))}});
-        std::erase_if(names, [&](const auto& name) { return is_hidden(path, name); });
         names.resize(std::min(names.size(), MOST_DESTINATIONS - list.size()));
         for (auto name = names.rbegin(); name != names.rend(); ++name)
             ahead.push_back({relative.empty() ? *name : relative + "/" + *name, depth + 1});

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <signal.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <functional>
@@ -10,6 +11,7 @@
 
 #include "accounts/ftp_guesses.h"
 #include "core/constants.h"
+#include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/folder.h"
 #include "platform/log.h"
@@ -58,20 +60,32 @@ bool is_stray(const Process& process) {
     return stands_in(process, place_of(process, "root")) == false;
 }
 
-std::vector<Process> sessions_of(const std::set<uid_t>& users) {
-    if (users.empty()) return {};
-    std::vector<Process> sessions = processes_of(users);
-    std::erase_if(sessions, [](const Process& process) { return process.program != "vsftpd"; });
-    return sessions;
-}
-
-std::vector<Process> sessions_of(const std::vector<std::string>& accounts) {
+std::set<uid_t> users_of(const std::vector<std::string>& accounts) {
     const Owners owners;
     std::set<uid_t> users;
     for (const std::string& name : accounts)
         if (const FtpAccount* account = owners.account(name); account && account->has_unix_user)
             users.insert(account->uid);
-    return sessions_of(users);
+    return users;
+}
+
+// Comes back when they have ended: until then their accounts are in use. One that waits for its disk may
+// take longer than anybody waits here.
+std::set<int> end_sessions(const std::set<uid_t>& users,
+                           const std::function<bool(const Process&)>& which) {
+    std::set<int> ended;
+    if (users.empty()) return ended;
+    for (const double deadline = steady_now() + 5; steady_now() < deadline; ::usleep(10'000)) {
+        bool found = false;
+        for (const Process& process : processes_of(users)) {
+            if (!process.is_session() || !which(process)) continue;
+            ::kill(process.id, SIGKILL);
+            ended.insert(process.id);
+            found = true;
+        }
+        if (!found) break;
+    }
+    return ended;
 }
 
 }  // namespace
@@ -122,13 +136,15 @@ std::string signed_in_below(const Owners& owners, const std::string& folder,
 }
 
 void end_sessions_of(const std::vector<std::string>& accounts) {
-    for (const Process& session : sessions_of(accounts)) ::kill(session.id, SIGKILL);
+    end_sessions_of(users_of(accounts));
 }
 
 void let_sessions_store(const std::vector<std::string>& accounts, bool may) {
-    for (const Process& session : sessions_of(accounts)) {
+    const std::set<uid_t> users = users_of(accounts);
+    if (users.empty()) return;
+    for (const Process& session : processes_of(users)) {
         const auto owner = stat_of(format("/proc/%d", session.id));
-        if (!owner) continue;
+        if (!session.is_session() || !owner) continue;
         // As its own user: in a container root may have no right to it.
         const RunResult result =
             run({"setpriv", format("--reuid=%d", owner->st_uid),
@@ -138,17 +154,17 @@ void let_sessions_store(const std::vector<std::string>& accounts, bool may) {
     }
 }
 
+void end_sessions_of(const std::set<uid_t>& users) {
+    end_sessions(users, [](const Process&) { return true; });
+}
+
 void end_stray_sessions() {
     const Owners owners;
     std::set<uid_t> users;
     for (const FtpAccount& account : owners.accounts())
         if (account.has_unix_user) users.insert(account.uid);
-    for (const Process& session : sessions_of(users)) {
-        if (!is_stray(session)) continue;
-        ::kill(session.id, SIGKILL);
-        log_warning("ended an FTP session (process %d) whose folder lay outside its home",
-                    session.id);
-    }
+    for (const int ended : end_sessions(users, is_stray))
+        log_warning("ended an FTP session (process %d) whose folder lay outside its home", ended);
 }
 
 void start_session_watch() {

@@ -21,7 +21,8 @@ namespace {
 
 std::vector<std::string> folders_in(const std::string& root) {
     std::vector<std::string> names;
-    if (!is_folder(root)) return names;  // a tenant whose home is gone still gets a page
+    // A tenant whose home is gone, or has become a link, still gets a page.
+    if (!is_folder(root) || is_away(root)) return names;
     Folder(root).each([&](std::string_view name, unsigned char type) {
         if (type == DT_DIR && !is_hidden(root, name)) names.emplace_back(name);
     });

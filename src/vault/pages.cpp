@@ -18,6 +18,7 @@
 #include "vault/rekey.h"
 #include "web/csrf.h"
 #include "web/forms.h"
+#include "web/lockout.h"
 #include "web/pages.h"
 #include "web/sign_in.h"
 
@@ -82,6 +83,7 @@ json_array sorted_files(const json_object& index) {
 }  // namespace
 
 Response vault_page() {
+    const Turn turn = web::turn_for_much_memory();
     json_array files;
     std::string damage;
     if (has_vault()) {

@@ -11,18 +11,27 @@
 #include "storage/quota.h"
 #include "storage/vault_names.h"
 #include "vault/keys.h"
+#include "web/lockout.h"
 
 namespace zarn::vault {
 namespace {
 
 constexpr size_t LONGEST_NAME = 255;
 constexpr uint64_t CHECK_EVERY = 1 << 20;
+// Some 50,000 files. Each page, download and change takes the whole index into memory.
+constexpr off_t LONGEST_INDEX = 8 << 20;
 
 void check_id(const std::string& bid) {
     if (bid.size() != 32 || bid.find_first_not_of("0123456789abcdef") != bid.npos) fail(404);
 }
 
 }  // namespace
+
+IncomingFile::IncomingFile() {
+    need(1);
+    const auto index = Vault().folder.status(INDEX);
+    if (index && index->st_size > LONGEST_INDEX) throw ValueError(t("vault_full"));
+}
 
 void IncomingFile::need(uint64_t size) {
     if (!room_.reserve(size)) throw ValueError(t("quota_exceeded"));
@@ -65,6 +74,7 @@ Response vault_download(const std::string& bid) {
     const auto key = vault_get_key();
     if (!key) fail_locked();
     check_id(bid);
+    const Turn turn = web::turn_for_much_memory();
     const Vault vault;
     const json_object index = vault.files(*key);
     const json& entry = member(index, bid);

@@ -11,11 +11,11 @@
 namespace zarn::vault {
 
 // A file on its way in. It is sealed as it arrives, and nothing of it remains unless it is stored.
-// Where the quota is used up, the index is damaged or the vault was locked meanwhile, a ValueError
-// tells the user so.
+// Where the quota is used up, the index is full or damaged, or the vault was locked meanwhile, a
+// ValueError tells the user so.
 class IncomingFile {
   public:
-    IncomingFile() { need(1); }
+    IncomingFile();
     void write(std::string_view piece);
     void finish() { blob_.finish(); }
     void vault_store(const std::string& name);  // once, after finish()

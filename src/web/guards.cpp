@@ -1,5 +1,7 @@
 #include "web/guards.h"
 
+#include <algorithm>
+
 #include "accounts/users.h"
 #include "core/release.h"
 #include "core/texts.h"
@@ -33,9 +35,17 @@ Response to_sign_in() {
     return redirect(url_for("login", {{"next", percent_encode(request().path, "/")}}));
 }
 
+// Browsers read "//x" and "/\x" as another site, and drop control characters before they look.
+bool is_own_path(const std::string& path) {
+    return path.starts_with('/') && !path.starts_with("//") &&
+           std::none_of(path.begin(), path.end(),
+                        [](unsigned char c) { return c == '\\' || c < 0x20 || c == 0x7f; });
+}
+
 std::string page_before() {
     const std::string referrer = request().headers.get("Referer"), root = request().root_url();
-    return referrer.starts_with(root) ? referrer.substr(root.size() - 1) : url_for("index");
+    const std::string path = referrer.starts_with(root) ? referrer.substr(root.size() - 1) : "";
+    return is_own_path(path) ? path : url_for("index");
 }
 
 // Links for guests, links of mails and the sign-in page itself serve anybody.

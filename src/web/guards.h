@@ -11,6 +11,7 @@ namespace zarn::web {
 // A user who still owes a new password or the terms of use does that first, then meets the update.
 bool update_gate_deferred();
 
+bool is_own_path(const std::string& path);  // and not another site, however a browser reads it
 std::string page_before();  // where a link or form was; the home page if it wasn't one of ours
 Response to_sign_in();      // and from there back to the page that was asked for
 bool asks_for_sign_in();    // whether strangers are led there first

@@ -52,11 +52,10 @@ std::optional<Response> go_on_without_session() {
 // judged. Strangers have names and passwords to send, which are short: larger forms would fill the
 // memory, and files the disk that backups need, from anywhere.
 std::optional<Response> read_form() {
-    constexpr uint64_t MOST_OF_STRANGERS = 64 << 10;
     Request& sent = request();
     const bool chunked = sent.headers.has("Transfer-Encoding");
     if ((!sent.content_length() && !chunked) || waives(sent, ANY_LENGTH)) return {};
-    const bool large = chunked || sent.content_length() > MOST_OF_STRANGERS;
+    const bool large = chunked || sent.content_length() > MOST_SHORT_FORM;
     if (large && (!is_current() || is_idle())) {
         if (!asks_for_sign_in()) fail(413);
         return session().text("user").empty() ? sign_in_again(401) : go_on_without_session();

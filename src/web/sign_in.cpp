@@ -1,6 +1,5 @@
 #include "web/sign_in.h"
 
-#include <algorithm>
 #include <mutex>
 #include <optional>
 #include <set>
@@ -12,6 +11,7 @@
 #include "platform/router.h"
 #include "web/csrf.h"
 #include "web/forms.h"
+#include "web/guards.h"
 #include "web/lockout.h"
 #include "web/login_log.h"
 #include "web/pages.h"
@@ -58,13 +58,6 @@ void begin_session(const std::string& user, const json_object& record) {
     session.set("ip", json(client_ip()));
     mark_active();
     csrf_token();
-}
-
-// Browsers read "//x" and "/\x" as another site, and drop control characters before they look.
-bool is_own_path(const std::string& path) {
-    return path.starts_with('/') && !path.starts_with("//") &&
-           std::none_of(path.begin(), path.end(),
-                        [](unsigned char c) { return c == '\\' || c < 0x20 || c == 0x7f; });
 }
 
 }  // namespace

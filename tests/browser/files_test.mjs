@@ -30,7 +30,7 @@ panelTest("a folder is dropped, shared and fetched by somebody else", settings, 
   await page.route("**/upload?*", async (route) => {
     await cancelled;
     await route.continue();
-  });
+  }, { times: 1 });
   await drop(page, "#drop", [photos]);
   const row = (name) => page.locator(".up", { hasText: name });
   await page.waitForFunction(() => document.querySelectorAll(".up").length === 132);

@@ -17,6 +17,7 @@ panelTest("time, address and disks", async (panel) => {
   const started = Date.now();
   const page = await panel.open("/settings", { user: "admin", serviceWorkers: "block" });
   console.log(`the settings came after ${Date.now() - started} ms, signing in included`);
+  assert.equal(await page.inputValue("#tzcity"), await page.textContent("form:has(#tzcity) code"), "whoever saves it changes it");
   await page.selectOption("#tzarea", "America");
   await page.selectOption("#tzcity", "America/Argentina/Buenos_Aires");
   await page.click("text=Save timezone");

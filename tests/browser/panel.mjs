@@ -112,10 +112,11 @@ export async function startPanel(settings, { fill = () => {}, root: system = "/"
            ZARN_BIND_PORT: String(port), ...env },
   });
   const said = () => readFileSync(output, "utf8");
-  const signal = AbortSignal.timeout(30_000);
-  while (!(await fetch(url + "/healthz", { signal }).then((reply) => reply.ok, () => false))) {
+  const patience = 30_000, latest = performance.now() + patience;
+  const answers = () => fetch(url + "/healthz", { signal: AbortSignal.timeout(patience) }).then((reply) => reply.ok, () => false);
+  while (!(await answers())) {
     if (child.exitCode !== null) throw new Error("the panel ended while starting:\n" + said());
-    if (signal.aborted) {
+    if (performance.now() > latest) {
       child.kill("SIGKILL");
       throw new Error(`the panel didn't answer at ${url} within half a minute:\n` + said());
     }

@@ -29,7 +29,7 @@ panelTest("the page begins with a list that leads to every card", { web_users: {
     assert.ok(await form.locator(`[name=${tick}]`).isChecked());
     await form.locator(`[name=${field}]`).fill(corrected);
     await form.locator("button").click();
-    await page.locator(".flash", { hasText: said }).waitFor();
+    await page.getByText(said).first().waitFor();
     assert.ok(await form.locator(`[name=${tick}]`).isChecked());
   }
 

@@ -341,7 +341,7 @@ panelTest("after the automatic sign-out people sign in and go on, with what they
   await page.click("form[action] button:not([type=button])");
   await page.locator("h1", { hasText: "Your sign-in has ended" }).waitFor();
   await panel.picture(page, "signed-in-again");
-  await page.click("text=Go back");
+  await page.click("button:text('Go back')");
   await page.locator("textarea").waitFor();
   await page.waitForLoadState();
   assert.equal(await page.inputValue("textarea"), "echo four");

@@ -50,8 +50,8 @@ TEST_F(Database, IsMadeWholeAndPrivate) {
     };
     EXPECT_EQ(
         names("table"),
-        "cast_tokens folder_moves job_runs jobs left_homes login_log pw_creds pw_devices pw_vaults"
-        " settings upload_link_files upload_links users");
+        "cast_tokens folder_moves ftp_accounts job_runs jobs left_homes login_log pw_creds"
+        " pw_devices pw_vaults settings upload_link_files upload_links users");
     EXPECT_EQ(names("index"),
               "idx_job_runs idx_pw_creds_owner idx_pw_devices_user idx_upload_link_files_link"
               " idx_upload_links_emitter");

@@ -45,24 +45,40 @@ struct Folders : admin::Admin {
         for (int i = 0; i < 20'000; i++)
             open_file(at(folder + "/") + std::to_string(i), O_CREAT | O_WRONLY);
     }
+    // What many views of a page at once take of the panel's memory, in MB.
+    int64_t memory_for(const std::string& page) {
+        const auto peak = [] {
+            const std::string id = trim(run({"pgrep", "-x", "zarnstorage"}).out);
+            const std::string status = read_file("/proc/" + id + "/status");
+            return *parse_int(split_words(status.substr(status.find("VmHWM:")))[1]) / 1024;
+        };
+        EXPECT_EQ(alice.get(page).status, 200);
+        const int64_t before = peak();
+        std::vector<std::future<int>> views;
+        for (int i = 0; i < 16; i++)
+            views.push_back(std::async(std::launch::async, [&, browser = alice]() mutable {
+                return browser.get(page).status;
+            }));
+        for (auto& view : views) EXPECT_EQ(view.get(), 200);
+        return peak() - before;
+    }
 };
 
 TEST_F(Folders, OfManyFilesDontFillTheMemory) {
     make_many("alice/many");
-    const auto peak = [] {  // MB
-        const std::string id = trim(run({"pgrep", "-x", "zarnstorage"}).out);
-        const std::string status = read_file("/proc/" + id + "/status");
-        return *parse_int(split_words(status.substr(status.find("VmHWM:")))[1]) / 1024;
-    };
-    EXPECT_EQ(alice.get("/browse/many").status, 200);
-    const int64_t before = peak();
-    std::vector<std::future<int>> pages;
-    for (int i = 0; i < 16; i++)
-        pages.push_back(std::async(std::launch::async, [browser = alice]() mutable {
-            return browser.get("/browse/many").status;
-        }));
-    for (auto& page : pages) EXPECT_EQ(page.get(), 200);
-    EXPECT_LT(peak() - before, 500);
+    EXPECT_LT(memory_for("/browse/many"), 500);
+}
+
+// Forms list the folders that one can choose, and players the subtitles beside a film.
+TEST_F(Folders, OfManyFoldersOrSubtitlesDontEither) {
+    for (int i = 0; i < 100'000; i++) {
+        ASSERT_EQ(::mkdir(at(format("alice/%0200d", i)).c_str(), 0755), 0);
+        open_file(at(format("alice/film%0200d.srt", i)), O_CREAT | O_WRONLY);
+    }
+    open_file(at("alice/film.mp4"), O_CREAT | O_WRONLY);
+    admin.post("/settings", {{"form", "scheduler_feat"}, {"scheduler_enable", "on"}});
+    EXPECT_LT(memory_for("/scheduler/new"), 500);
+    EXPECT_LT(memory_for("/play/film.mp4"), 500);
 }
 
 TEST_F(Folders, FillNoHomePage) {

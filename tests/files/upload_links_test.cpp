@@ -338,6 +338,56 @@ TEST_F(UploadLinks, ShowTheNewestFilesOnly) {
     const Reply page = alice.get("/uploads");
     EXPECT_TRUE(page.has("(6000)") && page.has("The newest 5000 are shown."));
     EXPECT_TRUE(page.has("\"file6000\"") && page.has("\"file1001\"") && !page.has("\"file1000\""));
+    EXPECT_EQ(send(link, "a.txt", "x"), "200 ok");
+    EXPECT_EQ(db([](Db& d) { return d.all("SELECT 1 FROM upload_link_files").size(); }), 5000u);
+}
+
+// A page with any number of them would, too.
+TEST_F(UploadLinks, AreAThousandForEachUser) {
+    const std::string first = make();
+    const auto make_more = [&](int links) {
+        db([&](Db& d) {
+            d.run(
+                "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ?) "
+                "INSERT INTO upload_links(id, secret, emitter, target_dir, label, created, "
+                "expires) "
+                "SELECT ?1 || '-' || i, '', 'alice', '', 'no. ' || i, i, 0 FROM n",
+                links);
+        });
+    };
+    make_more(998);
+    make();
+    const Reply refused = alice.post("/uplink", {{"dir", storage::path_token("in")}});
+    EXPECT_EQ(refused.status, 400);
+    EXPECT_TRUE(refused.has("You can have at most 1000 upload links. Delete old ones first."));
+    EXPECT_EQ(bob.post("/uplink", {{"dir", ""}}).status, 200);
+    EXPECT_EQ(send(first, "a.txt", "x"), "200 ok");
+
+    make_more(999);  // from before there was a limit
+    const Reply page = alice.get("/uploads");
+    EXPECT_TRUE(page.has(first) && page.has("no. 999<") && !page.has("no. 1<"));
+    EXPECT_TRUE(alice.follow(alice.post("/uplink/delete", {{"all", "1"}}))
+                    .has("Deleted 1999 upload links."));
+    make();
+}
+
+// Passwords are hashed in one queue, for links too.
+TEST_F(UploadLinks, LetOthersSignInWhileTheyGetPasswords) {
+    constexpr int MANY = 80;
+    std::atomic<int> made = 0;
+    std::vector<std::jthread> tabs;
+    for (int i = 0; i < MANY; i++)
+        tabs.emplace_back([&, browser = alice]() mutable {
+            browser.post("/uplink", {{"dir", storage::path_token("in")}, {"pw", "correct horse"}});
+            made++;
+        });
+    while (made == 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    const int before = made;
+    Client browser = panel.client();
+    const Reply reply =
+        browser.post("/login", {{"username", "bob"}, {"password", Panel::password_of("bob")}});
+    EXPECT_EQ(reply.status, 302);
+    EXPECT_LT(made - before, MANY / 2);
 }
 
 TEST_F(UploadLinks, ObeyTheirMakerAlone) {

@@ -58,7 +58,8 @@ TEST_F(Uploads, LandWhereTheirPathSays) {
     for (const auto& c : cases) {
         const Reply reply = upload(c.base, c.relpath, c.name);
         EXPECT_EQ(reply.status, 200) << reply.body;
-        EXPECT_TRUE(reply.has(base_name(c.lands))) << reply.body;
+        const std::string said = text_of(member(reply.as_json(), "msg"));
+        EXPECT_NE(said.find(base_name(c.lands)), said.npos) << said;
         EXPECT_EQ(read_file(at(c.lands)), "text of " + c.relpath);
     }
     EXPECT_EQ(admin.upload("/upload?xhr=1&base=abcde", {{"top.txt", "x"}}).status, 200);

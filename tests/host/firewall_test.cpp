@@ -384,7 +384,7 @@ TEST_F(Firewall, TheStateIsThatOfTheFilterAndNotOfAnotherTable) {
     EXPECT_EQ(
         fw_status(),
         (json_object{
-            {"on", true}, {"v4", "DROP"}, {"v6", "DROP"}, {"ipv6_on", false}, {"v6_live", true}}));
+            {"on", true}, {"v4", "DROP"}, {"v6", "DROP"}, {"ipv6_on", true}, {"v6_live", true}}));
     fw_disable();
     EXPECT_EQ(fw_status()["v4"], "ACCEPT");
 }

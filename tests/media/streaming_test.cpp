@@ -81,12 +81,22 @@ TEST(Relay, RewritesEveryAddressOfAPlaylist) {
               "<https://other/a.ts?b=c>\n<http://h/live/index.m3u8?page=2>\n#X "
               "URI=\"data:,key\"\n#Y URI=\"open\n");
     EXPECT_EQ(rewritten(""), "\n");
+    // What libcurl refuses, a browser may still fetch by itself, and tell who watches.
+    EXPECT_EQ(rewritten("http://other:99999/\n#X URI=\"//a b/\""),
+              "<http://other:99999/>\n#X URI=\"<//a b/>\"\n");
 
-    // Short lines become long addresses: a hostile source must not fill the memory with them.
-    std::string lines;
-    while (lines.size() < 200'000) lines += "a\n";
-    const auto longer = [](const std::string&) { return std::string(1000, 'x'); };
-    EXPECT_THROW(rewritten_playlist(lines, "http://h/", longer), HttpError);
+    // Short addresses become long ones: a hostile source must not fill the memory with them.
+    for (const std::string piece : {"a\n", "#URI=\"a\""}) {
+        std::string text;
+        while (text.size() < 200'000) text += piece;
+        size_t made = 0;
+        const auto longer = [&](const std::string&) {
+            made += 1000;
+            return std::string(1000, 'x');
+        };
+        EXPECT_THROW(rewritten_playlist(text, "http://h/", longer), HttpError) << piece;
+        EXPECT_LT(made, 10u << 20) << piece;
+    }
 }
 
 struct Streaming : ::testing::Test {

@@ -180,6 +180,32 @@ TEST(Multipart, TakesFilesInOnlyWhereTheyAreAskedForAndFit) {
     EXPECT_TRUE(with_body(MULTIPART, SECOND_FILE + "----b: d--").file("g", admit));
 }
 
+// Any number of them may wait in memory, begun by anybody, and never end.
+TEST(Multipart, HoldsLittleTextBesideFiles) {
+    const auto part = [](const std::string& header, const std::string& text) {
+        return "----b: d\r\nContent-Disposition: form-data; name=a" + header + "\r\n\r\n" + text +
+               "\r\n";
+    };
+    const std::string file = SECOND_FILE + "----b: d--";
+    std::string many, lines;
+    for (int i = 0; i < 2000; i++) many += part("", "");
+    for (int i = 0; i < 50; i++) lines += "\r\nX: " + std::string(1000, 'x');
+    const struct {
+        const char* what;
+        std::string type, body;
+        int status;
+    } cases[] = {
+        {"a long name of a folder", MULTIPART, part("", std::string(16 << 10, 'x')) + file, 200},
+        {"a long text", MULTIPART, part("", std::string(100'000, 'x')) + file, 413},
+        {"many fields", MULTIPART, many + file, 413},
+        {"a long header", MULTIPART, part(lines, "") + file, 400},
+        {"no file at all", "application/x-www-form-urlencoded", std::string(100'000, 'x'), 413},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(status_of([&] { with_body(c.type, c.body, 5000).file("g"); }), c.status)
+            << c.what;
+}
+
 // Somebody may empty the storage, or mount another disk in its place, while the panel runs.
 TEST(Multipart, MakesItsFolderAgain) {
     const std::string before = real_path(spool_folder().path());

@@ -73,6 +73,9 @@ TEST(Json, RefusesWhatIsNone) {
     EXPECT_NO_THROW(parse_json(nested(100)));
     EXPECT_THROW(parse_json(nested(102)), ValueError);
     EXPECT_THROW(parse_json(std::string(10'000'000, '[')), ValueError);
+
+    EXPECT_NO_THROW(parse_json(R"({"a": [1, 2], "b": ""})", 5));
+    EXPECT_THROW(parse_json(R"({"a": [1, 2], "b": ""})", 4), ValueError);
 }
 
 TEST(Json, TellsTruthAsStoredSettingsMeanIt) {

@@ -338,6 +338,10 @@ TEST_F(PasswordManager, JudgesARequestByItsHeadersFirst) {
     const std::string good = "Bearer  " + token + " ";
     EXPECT_EQ(declared("PUT", "vault", good, PW_PUT_MAX + 1), "413 too_large");
     EXPECT_EQ(declared("PUT", "vault", good, PW_PUT_MAX), "400 bad_request");
+    // Nothing but brackets would take many times its size in memory before anybody looks at it.
+    EXPECT_EQ(error(api("PUT", "vault", token,
+                        {{"blob", ""}, {"base_revision", 0}, {"x", json_array(10'000)}})),
+              "400 bad_request");
     EXPECT_EQ(declared("POST", "enroll", "", PW_ENROLL_MAX + 1), "413 too_large");
     EXPECT_EQ(declared("POST", "enroll", "", PW_ENROLL_MAX), "401 invalid_credentials");
     EXPECT_EQ(declared("POST", "revoke", good, PW_ENROLL_MAX + 1), "413 too_large");
@@ -447,6 +451,21 @@ TEST_F(PasswordManager, KeepsFewVaultsInMemoryAtOnce) {
     }
     EXPECT_EQ(error(put(token, "AAE=", 0)), "429 busy");
     EXPECT_EQ(error(api("GET", "vault", token)), "429 busy");
+}
+
+// Nobody revokes the browsers that he no longer has.
+TEST_F(PasswordManager, ForgetsTheBrowserThatWasAwayLongest) {
+    create(alice, "alice");
+    d.run(
+        "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 600) "
+        "INSERT INTO pw_devices(id, username, token_hash, created, last_seen, epoch) "
+        "SELECT 'old' || i, 'alice', i, 0, 1e12 + i, 0 FROM n");
+    d.commit();
+    const std::string token = token_of("alice");
+    EXPECT_EQ(count("pw_devices"), PW_DEVICES_MAX);
+    EXPECT_FALSE(d.one("SELECT 1 FROM pw_devices WHERE id = 'old101'"));
+    EXPECT_TRUE(d.one("SELECT 1 FROM pw_devices WHERE id = 'old102'"));
+    EXPECT_EQ(api("GET", "meta", token).status, 200) << "however the clock was set";
 }
 
 // While an upload or a password check lasts, the owner may take the access away.

@@ -454,6 +454,24 @@ TEST_F(Vaults, ShowFilesThatTheirListDoesNotName) {
     EXPECT_EQ(on_disk(".tv").size(), 1u);
 }
 
+// Every page and every change takes the whole list into memory.
+TEST_F(Vaults, HaveAListThatEnds) {
+    create(FIRST, FIRST);
+    const json meta = saved("vault");
+    const std::string id(32, 'a');
+    const std::string text =
+        dump_json({{id, {{"name", "large"}, {"more", std::string(9 << 20, 'x')}}}});
+    std::string_view left = text;
+    const Fd list(::open(index.c_str(), O_WRONLY | O_TRUNC | O_CLOEXEC));
+    vault_encrypt(
+        *vault_key_from(FIRST, meta), [&] { return std::exchange(left, {}); }, list.get());
+    write_all(list.get(), dump_json(meta));
+    EXPECT_TRUE(store("a", "one").has("The vault can't list more files."));
+    alice.post("/vault/delete/" + id);
+    EXPECT_EQ(store("a", "one").status, 200);
+    EXPECT_EQ(contents(alice), (std::map<std::string, std::string>{{"a", "one"}}));
+}
+
 TEST_F(Vaults, ChangeTheirPassphrase) {
     create(FIRST, FIRST);
     const std::map<std::string, std::string> files{

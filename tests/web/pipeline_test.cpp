@@ -349,6 +349,7 @@ TEST_F(Pipeline, TheLanguageSwitchLeadsBack) {
     } cases[] = {
         {"/lang/ro?_csrf=token", "http://localhost/login?a=1", 302, "lang=ro;", "/login?a=1"},
         {"/lang/de?_csrf=token", "http://localhost.evil.example/", 302, "lang=en;", "/"},
+        {"/lang/ro?_csrf=token", "http://localhost//evil.example/a", 302, "lang=ro;", "/"},
         {"/lang/ro?_csrf=token", "", 302, "lang=ro;", "/"},
         {"/lang/ro?_csrf=other", "", 400, "", ""},
         {"/lang/ro", "", 400, "", ""},
