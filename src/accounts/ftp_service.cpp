@@ -82,7 +82,8 @@ void reload_ftp() {
 
 void ensure_ftp_pam_service() {
     const std::string place = "/etc/pam.d/zarnstorage-ftp";
-    if (!exists(place)) replace_file(place, read_file(join_path(INSTALL_DIR, "deploy/vsftpd.pam")));
+    if (exists(place) && !trim(read_file(place)).empty()) return;
+    replace_file(place, read_file(join_path(INSTALL_DIR, "deploy/vsftpd.pam")));
 }
 
 FtpTlsChange set_ftp_tls_required(bool required) {

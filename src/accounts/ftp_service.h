@@ -14,8 +14,8 @@ std::string restart_ftp();
 // After a change of its unit. A service that somebody has stopped stays stopped.
 void reload_ftp();
 
-// Boot step: without this file the service would ask PAM's rules for services that it doesn't know, and
-// they let in every account of the host.
+// Boot step, and before the service's settings name this file: without it, or with an empty one that a
+// power cut has left, PAM's rules for unknown services let in every account of the host, root too.
 void ensure_ftp_pam_service();
 
 // Requires TLS of FTP clients, or doesn't, and restarts the service.
