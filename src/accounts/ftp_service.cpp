@@ -67,7 +67,8 @@ bool would_end_backups() {
 std::string restart_ftp() {
     if (would_end_backups()) return "transfers are in progress";
     try {
-        const RunResult restart = run({"systemctl", "restart", "vsftpd"}, {.timeout = seconds(30)});
+        const RunResult restart =
+            run({"systemctl", "try-restart", "vsftpd"}, {.timeout = seconds(30)});
         const std::string reason = trim(restart.err);
         return restart.ok() ? "" : reason.empty() ? "unknown error" : reason;
     } catch (const std::runtime_error& error) {

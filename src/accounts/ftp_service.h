@@ -7,11 +7,12 @@ namespace zarn::accounts {
 
 // Running backups go on while the service starts again: the panel's settings of its unit (in deploy/host)
 // end it alone. Until an older host has them, nothing here ends the service while somebody is connected.
+// One that somebody has stopped stays stopped.
 constexpr const char* FTP_UNIT_SETTINGS =  // below "/lib", or "/etc" from an older update
     "/systemd/system/vsftpd.service.d/zarnstorage.conf";
 // After a change of its settings. Why they don't count yet, "" when they do.
 std::string restart_ftp();
-// After a change of its unit. A service that somebody has stopped stays stopped.
+// After a change of its unit.
 void reload_ftp();
 
 // Boot step, and before the service's settings name this file: without it, or with an empty one that a

@@ -96,7 +96,7 @@ TEST_F(Repairs, BringTheHostUpToDate) {
     EXPECT_TRUE(is_file("/usr/local/sbin/zarn-ntp-sync"));
     EXPECT_EQ(read_file(VSFTPD_CONF), "# mine\nlocal_umask=027\nlocal_umask=0220\nlisten=YES");
     EXPECT_EQ(status(VSFTPD_CONF).st_mode & 07777, 0600u);
-    EXPECT_EQ(commands(), "systemctl restart vsftpd\nsystemctl daemon-reload\n");
+    EXPECT_EQ(commands(), "systemctl try-restart vsftpd\nsystemctl daemon-reload\n");
 
     payload("deploy/watchdog/zarn-watchdog.dist", "zarn-watchdog", 0);
     payload("deploy/ntp/zarn-ntp-sync.dist", "more", 0);
