@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <signal.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <functional>
@@ -10,6 +11,7 @@
 
 #include "accounts/ftp_guesses.h"
 #include "core/constants.h"
+#include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/folder.h"
 #include "platform/log.h"
@@ -57,14 +59,21 @@ bool is_stray(const Process& process) {
     return stands_in(process, place_of(process, "root")) == false;
 }
 
-std::vector<int> end_sessions(const std::set<uid_t>& users,
-                              const std::function<bool(const Process&)>& which) {
-    std::vector<int> ended;
+// Comes back when they have ended: until then their accounts are in use. One that waits for its disk may
+// take longer than anybody waits here.
+std::set<int> end_sessions(const std::set<uid_t>& users,
+                           const std::function<bool(const Process&)>& which) {
+    std::set<int> ended;
     if (users.empty()) return ended;
-    for (const Process& process : processes_of(users)) {
-        if (process.program != "vsftpd" || !which(process)) continue;
-        ::kill(process.id, SIGKILL);
-        ended.push_back(process.id);
+    for (const double deadline = steady_now() + 5; steady_now() < deadline; ::usleep(10'000)) {
+        bool found = false;
+        for (const Process& process : processes_of(users)) {
+            if (!process.is_session() || !which(process)) continue;
+            ::kill(process.id, SIGKILL);
+            ended.insert(process.id);
+            found = true;
+        }
+        if (!found) break;
     }
     return ended;
 }
@@ -122,6 +131,10 @@ void end_sessions_of(const std::vector<std::string>& accounts) {
     for (const std::string& name : accounts)
         if (const FtpAccount* account = owners.account(name); account && account->has_unix_user)
             users.insert(account->uid);
+    end_sessions_of(users);
+}
+
+void end_sessions_of(const std::set<uid_t>& users) {
     end_sessions(users, [](const Process&) { return true; });
 }
 

@@ -135,7 +135,7 @@ bool is_still_over(const std::string& tenant) {
     const auto nobody_knows = [&] {
         return !stored.known || is_away(join_path(STORAGE_ROOT, tenant));
     };
-    return stored.bytes > quota || nobody_knows();
+    return stored.room > quota || nobody_knows();
 }
 
 // Takes those off the list of the notice who are under their quota by now.
@@ -187,7 +187,7 @@ uint64_t user_storage_bytes(const std::string& user) {
 std::optional<int64_t> quota_remaining(const std::string& user) {
     const uint64_t quota = user_quota_bytes(user);
     if (quota == 0) return {};
-    return int64_t(quota) - int64_t(usage_of_user(user).bytes);
+    return int64_t(quota) - int64_t(usage_of_user(user).room);
 }
 
 Reservation room_for(const std::string& user) {
@@ -198,7 +198,7 @@ Reservation room_for(const std::string& user) {
         if (patience == A_MOMENT && !used.known) return -1;  // nobody knows: ask again
         // Nobody is refused for a file that was counted twice.
         if (used.unsure && !patience) used = usage_of_user(user);
-        return int64_t(quota) - int64_t(used.bytes + used.unsure);
+        return int64_t(quota) - int64_t(used.room + used.unsure);
     });
 }
 
@@ -216,7 +216,9 @@ QuotaStatus tenant_quota_status(const std::string& tenant, Patience patience) {
     status.cap = user_quota_bytes(tenant);
     const Usage stored = usage_of_user(tenant, patience);
     status.used = stored.bytes;
-    status.over = status.cap > 0 && status.used > status.cap;
+    status.room = stored.room;
+    status.over = status.cap > 0 && status.room > status.cap;
+    status.many = status.over && status.used <= status.cap;
     status.suspended = truthy(accounts::user_value(tenant, "ftp_suspended"));
     status.used_h = stored.known ? human(double(status.used)) : "—";
     if (status.cap) status.cap_h = human(double(status.cap));

@@ -73,6 +73,46 @@ TEST_F(Sessions, EndWithTheirPassword) {
               "Password updated for 'laptop'.");
     EXPECT_FALSE(thief.say("NOOP").starts_with("200"));
     EXPECT_TRUE(other.say("NOOP").starts_with("200"));
+    EXPECT_EQ(
+        alice.said(alice.post("/users/edit?username=phone", {{"password", "a better password"},
+                                                             {"folder_select", "__new__"},
+                                                             {"new_folder", "new"}})),
+        "Account 'phone' updated (password, folder).");
+    for (const char* page : {"/", "/users/edit?username=phone"})
+        EXPECT_TRUE(alice.get(page).has("A new password breaks off")) << page;
+}
+
+// Two devices in one folder, and one in a folder of the first.
+TEST_F(Sessions, ShareTheFolderThatWasChosenForBoth) {
+    const auto run_as = [](const char* account, const std::string& commands) {
+        const RunResult result = FtpService::session(account, PASSWORD, commands);
+        EXPECT_EQ(result.status, 0) << account << ": " << commands << "\n" << result.err;
+    };
+    const std::string store =
+        "put /etc/passwd -o %s; mkdir %s-folder; put /etc/passwd -o %s-folder/a";
+    const auto stores = [&](const char* account, const std::string& name) {
+        run_as(account, replace_all(store, "%s", name));
+    };
+    run_as("laptop", "mkdir -p old/deep; put /etc/passwd -o old/deep/a; put /etc/passwd -o old/b");
+    add(alice, "inner", "laptop/old");
+    add(alice, "phone");
+    alice.post("/users/edit?username=phone", {{"folder_select", "laptop"}});
+    stores("inner", "deep/mine");
+    stores("phone", "old/deep/other");
+    Client(alice).upload("/upload?xhr=1&base=" + path_token("laptop/old"), {{"panel", "x"}});
+    for (const char* file : {"mine", "mine-folder/a", "other", "other-folder/a", "a", "../panel"})
+        for (const auto& [account, folder] :
+             {std::pair{"inner", "deep/"}, {"laptop", "old/deep/"}, {"phone", "old/deep/"}}) {
+            const std::string path = std::string(folder) + file;
+            run_as(account, "cat " + path + "; put /etc/group -o " + path);
+        }
+    run_as("laptop", "rm -r old/deep/mine-folder old/deep/other-folder; rm old/panel");
+    run_as("inner", "rm deep/other deep/a");
+    // Who has a folder to himself still has.
+    add(alice, "alone", "laptop/alone");
+    run_as("alone", "mkdir new");
+    for (const char* folder : {"alone", "alone/new"})
+        EXPECT_EQ(owner(at(std::string("alice/laptop/") + folder)), "alone:tg-alice 750");
 }
 
 // Whatever way there may be: by hand, or by a scheduled job.
