@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/settings.h"
+#include "core/this_host.h"
 #include "platform/log.h"
 #include "platform/threads.h"
 #include "update/rollback_point.h"
@@ -15,7 +16,8 @@ const std::vector<Repair>& all_repairs() {  // in the order in which they run
         {"2.43-infra-refresh", repair_infra_refresh},
         {"2.43-vault-quota-notice", repair_vault_quota_notice},
         {"2.43-tenant-groups", repair_tenant_groups},
-        {"2.55-ftp-service", repair_ftp_sessions},
+        // Settings that are put back on another host say nothing of its service.
+        {"2.55-ftp-service " + this_host(), repair_ftp_sessions},
     };
     return repairs;
 }

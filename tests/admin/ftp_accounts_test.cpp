@@ -202,6 +202,16 @@ TEST_F(Admin, AccountsFollowTheSettingsToAnotherHost) {
     EXPECT_EQ(account("laptop"), "") << "somebody has deleted it by hand";
 
     remove_accounts();
+    restart_on("second");
+    EXPECT_EQ(account("phone"), phone) << "hosts made from one image have one id";
+    panel.kill();
+    remove_file(USERLIST_FILE);
+    run({"chpasswd"}, {.input = "phone:another\n"});
+    restart_on("second");
+    EXPECT_EQ(account("phone"), phone) << "the host had it before the settings came";
+    EXPECT_EQ(storage::read_userlist(), std::vector<std::string>{"phone"});
+
+    remove_accounts();
     run({"useradd", "-U", "-u", split(phone, ":").at(2), "somebody"});
     restart_on("third");
     EXPECT_EQ(split(account("phone"), ":").at(7), split(phone, ":").at(7));
