@@ -9,6 +9,7 @@
 #include "accounts/validate.h"
 #include "core/db.h"
 #include "core/show.h"
+#include "core/texts.h"
 #include "files/deletes.h"
 #include "files/job_paths.h"
 #include "files/sent_paths.h"
@@ -23,6 +24,7 @@
 #include "storage/ownership.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
+#include "storage/quota.h"
 #include "storage/usage.h"
 #include "web/forms.h"
 
@@ -255,6 +257,7 @@ Response make_folder() {
     }
     const std::string name = sent("folder");
     if (!accounts::valid_folder(name)) return back(here, "Invalid folder name.");
+    if (storage::quota_would_exceed(session().text("user"), 0)) return back(here, t("quota_full"));
     try {
         const std::string parent = storage::safe_subpath(base), path = join_path(parent, name);
         if (storage::is_datastore_path(path)) return back(here, RESERVED);

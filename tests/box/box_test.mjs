@@ -86,14 +86,16 @@ client.storbinary("STOR of-a-script", io.BytesIO(b"x"))`, address, name, word);
   });
   await t.test("plain FTP is refused until an administrator allows it", async () => {
     assert.notEqual(ftp(accounts.acme, "ls", false).status, 0);
-    const readable = `set ftp:ssl-protect-data false; put ${work}/backup/deep/log.txt`;
-    assert.notEqual(ftp(accounts.acme, readable).status, 0, "only the password was encrypted");
+    const encryptsOnlyThePassword = () =>
+      spawnSync("curl", ["-sk", "--ftp-ssl-control", "-u", accounts.acme.replace(",", ":"), "-T", join(work, "backup/big"), `ftp://${address}/`]).status;
+    assert.notEqual(encryptsOnlyThePassword(), 0);
     await admin.goto("/settings");
     await admin.check("[name=allow_plain_ftp]");
     await admin.click("button:has-text('Save FTP encryption setting')");
     await admin.waitForSelector("text=Plaintext FTP is now allowed");
     const stored = ftp(accounts.acme, `mirror -R ${work}/backup plain`, false);
     assert.equal(stored.status, 0, stored.stderr);
+    assert.equal(encryptsOnlyThePassword(), 0);
   });
   await t.test("an FTP session that gets out of its home finds nothing to change or to steal", async () => {
     inside("systemctl", "stop", "quenlo");  // it would end the session
@@ -156,6 +158,9 @@ client.storbinary("STOR of-a-script", io.BytesIO(b"x"))`, address, name, word);
                 { encoding: "utf8", timeout: 60e3, env: { ...process.env, SSH_ASKPASS: ask, SSH_ASKPASS_REQUIRE: "force" } }).stderr;
     const rule = "/etc/ssh/sshd_config.d/zarnstorage-ftp.conf";
     assert.match(tunnel(), /Permission denied/);
+    // An administrator's own settings don't look into that folder; an upgrade sees to it.
+    inside("sh", "-c", "sed -i /^Include/d /etc/ssh/sshd_config && /opt/zarnstorage/deploy/set-up-host && systemctl restart ssh");
+    assert.match(tunnel(), /Permission denied/);
     inside("sh", "-c", `mv ${rule} /root/rule && systemctl restart ssh`);
     assert.match(tunnel(), /Authenticated to/, "it isn't our rule that keeps them out");
     inside("sh", "-c", `mv /root/rule ${rule} && systemctl restart ssh`);
@@ -187,11 +192,12 @@ client.storbinary("STOR of-a-script", io.BytesIO(b"x"))`, address, name, word);
     const cut = ["dl/secret", "help"].map((path) => status(`${url}/${path}`));
     await new Promise((done) => setTimeout(done, 2000));
     inside("pkill", "-9", "-x", "zarnstorage");
-    assert.deepEqual(await Promise.all(cut), ["502", "502"]);
+    const answers = await Promise.all(cut);
+    healthy();
+    assert.deepEqual(answers, ["502", "502"]);
     const errors = inside("cat", "/var/log/apache2/error.log");
     assert.match(errors, /\/help/);
     assert.doesNotMatch(errors, /secret/);
-    healthy();
   });
   await t.test("accounts of the host itself are no FTP accounts", () => {
     inside("sh", "-c", "useradd -m someone && echo someone:secret-word | chpasswd");

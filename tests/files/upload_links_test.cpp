@@ -264,13 +264,13 @@ TEST_F(UploadLinks, ReachNoFurtherThanTheirMaker) {
 TEST_F(UploadLinks, CountAgainstTheQuotaOfTheirMaker) {
     const std::string link = make();
     replace_file(at("alice/large"), "");
-    ASSERT_EQ(truncate(at("alice/large").c_str(), DEFAULT_QUOTA_GB * GB - 1000), 0);
+    ASSERT_EQ(truncate(at("alice/large").c_str(), DEFAULT_QUOTA_GB * GB - 50'000), 0);
     panel.kill();
     db([](Db& d) {
         d.run("UPDATE users SET quota_gb = ? WHERE username = 'alice'", DEFAULT_QUOTA_GB);
     });
     panel.start();
-    EXPECT_EQ(send(link, "a.txt", std::string(2000, 'x')), "400 quota");
+    EXPECT_EQ(send(link, "a.txt", std::string(60'000, 'x')), "400 quota");
     EXPECT_EQ(send(link, "a.txt", std::string(200000, 'x')), "413 quota");
     EXPECT_EQ(send(link, "a.txt", std::string(500, 'x')), "200 ok");
 }
