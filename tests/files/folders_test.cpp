@@ -362,6 +362,8 @@ TEST_F(Folders, ThatOthersDependOnStay) {
               "(otherwise their access would break).");
     EXPECT_EQ(rename(alice, "backups/laptop", "b"),
               "This is an FTP account's main folder — rename it by editing the account.");
+    EXPECT_EQ(rename(admin, "alice", "b"),
+              "This is a tenant's area — manage it from the Tenants page.");
     for (const char* name : {"b", "bob", "bob.vault"})  // he must not learn who else is there
         EXPECT_EQ(rename(alice, "", name),
                   "This is a tenant's area — manage it from the Tenants page.");
