@@ -155,9 +155,9 @@ TEST_F(UploadLinks, TakeFilesUnderCleanFreeNames) {
                  {"passwd", "400 invalid"},     {"Договор.docx", "200 ok"}};
     for (const auto& c : cases) EXPECT_EQ(send(link, c.name, c.name), c.told) << c.name;
     EXPECT_EQ(told(guest.upload(link, {}, {{"file", "text"}})), "400 No file.");
-    EXPECT_EQ(names_in("alice/in"), (std::vector<std::string>{"a_b (1).txt", "a_b.txt", "etc_x.txt",
-                                                              "passwd", "setup.exe.txt",
-                                                              "Договор.docx"}));
+    EXPECT_EQ(names_in("alice/in"),
+              (std::vector<std::string>{"a_b (1).txt", "a_b.txt", "etc_x.txt", "passwd",
+                                        "setup.exe.txt", "Договор.docx"}));
     EXPECT_EQ(read_file(at("alice/in/a_b (1).txt")), "a b.txt");
     EXPECT_NE(
         panel.log().find("upload-link " + id_of(link).substr(0, 12) + ": a_b (1).txt (7 B) from"),
