@@ -15,6 +15,7 @@
 #include "platform/files.h"
 #include "platform/folder.h"
 #include "platform/log.h"
+#include "platform/process.h"
 #include "platform/text.h"
 #include "platform/threads.h"
 
@@ -57,6 +58,15 @@ std::optional<bool> stands_in(const Process& process, const Fd& folder) {
 
 bool is_stray(const Process& process) {
     return stands_in(process, place_of(process, "root")) == false;
+}
+
+std::set<uid_t> users_of(const std::vector<std::string>& accounts) {
+    const Owners owners;
+    std::set<uid_t> users;
+    for (const std::string& name : accounts)
+        if (const FtpAccount* account = owners.account(name); account && account->has_unix_user)
+            users.insert(account->uid);
+    return users;
 }
 
 // Comes back when they have ended: until then their accounts are in use. One that waits for its disk may
@@ -126,12 +136,22 @@ std::string signed_in_below(const Owners& owners, const std::string& folder,
 }
 
 void end_sessions_of(const std::vector<std::string>& accounts) {
-    const Owners owners;
-    std::set<uid_t> users;
-    for (const std::string& name : accounts)
-        if (const FtpAccount* account = owners.account(name); account && account->has_unix_user)
-            users.insert(account->uid);
-    end_sessions_of(users);
+    end_sessions_of(users_of(accounts));
+}
+
+void let_sessions_store(const std::vector<std::string>& accounts, bool may) {
+    const std::set<uid_t> users = users_of(accounts);
+    if (users.empty()) return;
+    for (const Process& session : processes_of(users)) {
+        const auto owner = stat_of(format("/proc/%d", session.id));
+        if (!session.is_session() || !owner) continue;
+        // As its own user: in a container root may have no right to it.
+        const RunResult result =
+            run({"setpriv", format("--reuid=%d", owner->st_uid),
+                 format("--regid=%d", owner->st_gid), "--clear-groups", "prlimit",
+                 format("--pid=%d", session.id), may ? "--fsize=unlimited:" : "--fsize=0:"});
+        if (!result.ok() && !may) ::kill(session.id, SIGKILL);
+    }
 }
 
 void end_sessions_of(const std::set<uid_t>& users) {

@@ -31,6 +31,9 @@ std::string signed_in_below(const Owners& owners, const std::string& folder,
 // These also wait until the sessions have ended.
 void end_sessions_of(const std::vector<std::string>& accounts);
 void end_sessions_of(const std::set<uid_t>& users);
+// Whether those who are signed in may go on storing. If not, a session ends with the next byte that it
+// writes to a file; whoever fetches his files isn't disturbed.
+void let_sessions_store(const std::vector<std::string>& accounts, bool may);
 
 // Ends the sessions that stand outside their root all the same. For whoever has moved a folder: one
 // may have begun meanwhile. The watch looks every few seconds, for what accounts move themselves.

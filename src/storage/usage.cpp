@@ -391,26 +391,35 @@ Reservation::~Reservation() {
     place_->released += held_.value_or(0);
 }
 
+bool Reservation::hold(uint64_t bytes) {
+    std::lock_guard lock(place_->lock);
+    const uint64_t held = held_.value_or(0), others = place_->reserved - held - look_.released;
+    const auto& remaining = look_.remaining;
+    if (remaining &&
+        (*remaining < 0 || others > uint64_t(*remaining) || bytes > uint64_t(*remaining) - others))
+        return false;
+    place_->reserved += bytes - held;
+    held_ = bytes;
+    return true;
+}
+
 bool Reservation::reserve(uint64_t bytes) {
+    constexpr double A_WHILE = 1;
     if (held_ && bytes <= *held_) return true;
+    // A file that arrives piece by piece needn't have everything counted for each.
+    if (held_ && steady_now() < look_.ended + A_WHILE && hold(bytes)) return true;
     // The last look is for those who were stored during a long count.
     for (const Patience patience :
          {Patience(A_MOMENT), Patience(AN_HOUR), Patience(), Patience(AN_HOUR)}) {
         // Whoever is stored from here on may be missing in the answer: he still counts as on his
         // way.
-        const uint64_t released = [&] {
+        {
             std::lock_guard lock(place_->lock);
-            return place_->released;
-        }();
-        const std::optional<int64_t> remaining = remaining_(patience);
-        std::lock_guard lock(place_->lock);
-        const uint64_t held = held_.value_or(0), others = place_->reserved - held - released;
-        if (remaining && (*remaining < 0 || others > uint64_t(*remaining) ||
-                          bytes > uint64_t(*remaining) - others))
-            continue;
-        place_->reserved += bytes - held;
-        held_ = bytes;
-        return true;
+            look_.released = place_->released;
+        }
+        look_.remaining = remaining_(patience);
+        look_.ended = steady_now();
+        if (hold(bytes)) return true;
     }
     return false;
 }

@@ -91,8 +91,16 @@ class Reservation {
 
   private:
     struct Place;
+    struct Look {
+        std::optional<int64_t> remaining;
+        uint64_t released = 0;
+        double ended = 0;
+    };
+    bool hold(uint64_t bytes);  // by the last look
+
     std::shared_ptr<Place> place_;
     Remaining remaining_;
+    Look look_;
     std::optional<uint64_t> held_;
 };
 

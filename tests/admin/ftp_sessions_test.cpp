@@ -1,5 +1,7 @@
 // An FTP session is kept in its account's home by the root that it has. It would be free as soon as
 // the folder in which it stands lies elsewhere: from there ".." leads up to the host's own root.
+#include <future>
+
 #include "admin/fixture.h"
 #include "admin/ftp.h"
 #include "core/db.h"
@@ -151,7 +153,7 @@ TEST_F(Sessions, LeaveRoomForOtherAddresses) {
 }
 
 // Who is signed in needs no password: one session could fill the disk of all others.
-TEST(QuotaSessions, EndWhenTheirTenantStaysOverTheQuota) {
+TEST(QuotaSessions, EndWhenTheyStoreThoughTheirTenantStaysOverTheQuota) {
     init_db();
     CONFIG.update([](json_object& all) {
         all["web_users"] = {{"alice", {{"role", "tenant"}, {"quota_gb", 1}}}};
@@ -161,13 +163,32 @@ TEST(QuotaSessions, EndWhenTheirTenantStaysOverTheQuota) {
     run({"chmod", "755", parent_path(STORAGE_ROOT)});
     storage::AccountChanges().create("laptop", PASSWORD, home);
     const FtpService service;
-    FtpSession session("laptop", PASSWORD);
+    FtpSession idle("laptop", PASSWORD), busy("laptop", PASSWORD);
     run({"truncate", "-s", "2G", home + "/big"});
+    replace_file(home + "/lost", std::string(4 << 20, 'x'));
+    auto restore = std::async(std::launch::async, [] {
+        return FtpService::session("laptop", PASSWORD,
+                                   "set net:limit-rate 500000; cat lost >/dev/null");
+    });
+    SlowBackup backup("laptop", PASSWORD, home);
     storage::sweep_quotas();
-    EXPECT_TRUE(session.say("NOOP").starts_with("200")) << "what is running may come to its end";
+    const auto size = [&] { return stat_of(home + "/backup")->st_size; };
+    const auto before = size();
+    ::sleep(1);
+    EXPECT_GT(size(), before) << "what is running may come to its end";
     storage::sweep_quotas();
-    session.say("NOOP");
-    EXPECT_EQ(session.say("NOOP"), "");
+    EXPECT_FALSE(backup.wait().ok());
+    EXPECT_LT(size(), 3 << 20);
+    const RunResult restored = restore.get();
+    EXPECT_TRUE(restored.ok()) << restored.err;
+    EXPECT_TRUE(idle.say("NOOP").starts_with("200"));
+
+    // Folders take no bytes.
+    storage::sweep_quotas();
+    busy.say("MKD more");
+    storage::sweep_quotas();
+    busy.say("NOOP");
+    EXPECT_EQ(busy.say("NOOP"), "");
     run({"userdel", "-f", "laptop"});
     storage::userlist_remove("laptop");
 }

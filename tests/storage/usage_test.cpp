@@ -158,6 +158,15 @@ TEST_F(Usages, CountEmptyFilesAndFoldersAgainstTheQuota) {
     EXPECT_TRUE(quota_would_exceed("alice", 0));
 }
 
+TEST_F(Usages, AreAskedForOnceInAWhileByWhatIsArriving) {
+    int asked = 0;
+    Reservation upload("a place", [&](Patience) { return asked++, 100'000; });
+    for (int size = 1000; size <= 100'000; size += 1000)
+        EXPECT_TRUE(upload.reserve(uint64_t(size)));
+    EXPECT_LT(asked, 10);
+    EXPECT_FALSE(upload.reserve(100'001));
+}
+
 TEST_F(Usages, WhatIsOnItsWayTakesRoom) {
     alice_may_store(1000);
     Reservation first = room_for("alice");

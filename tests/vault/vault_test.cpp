@@ -291,12 +291,13 @@ TEST_F(Vaults, KeepToTheQuota) {
     leave(0);
     EXPECT_EQ(store("b", "").status, 400);
     leave(8000);
-    EXPECT_EQ(alice.said(alice.upload("/vault/upload", {{"first", "x", "files"},
-                                                        {"second", std::string(4001, 'x'), "files"},
+    const std::string block(4096, 'x');
+    EXPECT_EQ(alice.said(alice.upload("/vault/upload", {{"first", block, "files"},
+                                                        {"second", block, "files"},
                                                         {"third", "x", "files"}})),
               over);
-    EXPECT_EQ(contents(alice),
-              (std::map<std::string, std::string>{{"a", std::string(1000, 'x')}, {"first", "x"}}));
+    EXPECT_EQ(contents(alice), (std::map<std::string, std::string>{{"a", std::string(1000, 'x')},
+                                                                   {"first", block}}));
     umount(folder.c_str());
 }
 
