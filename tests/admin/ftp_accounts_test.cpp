@@ -187,6 +187,7 @@ TEST_F(Admin, AccountsFollowTheSettingsToAnotherHost) {
         panel.start();
     };
     const auto remove_accounts = [&] {
+        panel.kill();  // it would notice
         for (const std::string& name : names) run({"userdel", name});
         run({"groupdel", "tg-alice"});
         remove_file(USERLIST_FILE);
