@@ -67,7 +67,8 @@ bool would_end_backups() {
 std::string restart_ftp() {
     if (would_end_backups()) return "transfers are in progress";
     try {
-        const RunResult restart = run({"systemctl", "restart", "vsftpd"}, {.timeout = seconds(30)});
+        const RunResult restart =
+            run({"systemctl", "try-restart", "vsftpd"}, {.timeout = seconds(30)});
         const std::string reason = trim(restart.err);
         return restart.ok() ? "" : reason.empty() ? "unknown error" : reason;
     } catch (const std::runtime_error& error) {
@@ -82,7 +83,8 @@ void reload_ftp() {
 
 void ensure_ftp_pam_service() {
     const std::string place = "/etc/pam.d/zarnstorage-ftp";
-    if (!exists(place)) replace_file(place, read_file(join_path(INSTALL_DIR, "deploy/vsftpd.pam")));
+    if (exists(place) && !trim(read_file(place)).empty()) return;
+    replace_file(place, read_file(join_path(INSTALL_DIR, "deploy/vsftpd.pam")));
 }
 
 FtpTlsChange set_ftp_tls_required(bool required) {

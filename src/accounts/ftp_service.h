@@ -7,15 +7,16 @@ namespace zarn::accounts {
 
 // Running backups go on while the service starts again: the panel's settings of its unit (in deploy/host)
 // end it alone. Until an older host has them, nothing here ends the service while somebody is connected.
+// One that somebody has stopped stays stopped.
 constexpr const char* FTP_UNIT_SETTINGS =  // below "/lib", or "/etc" from an older update
     "/systemd/system/vsftpd.service.d/zarnstorage.conf";
 // After a change of its settings. Why they don't count yet, "" when they do.
 std::string restart_ftp();
-// After a change of its unit. A service that somebody has stopped stays stopped.
+// After a change of its unit.
 void reload_ftp();
 
-// Boot step: without this file the service would ask PAM's rules for services that it doesn't know, and
-// they let in every account of the host.
+// Boot step, and before the service's settings name this file: without it, or with an empty one that a
+// power cut has left, PAM's rules for unknown services let in every account of the host, root too.
 void ensure_ftp_pam_service();
 
 // Requires TLS of FTP clients, or doesn't, and restarts the service.

@@ -64,6 +64,17 @@ std::string checked_home(const std::string& folder) {
     return path;
 }
 
+// Waits for the disks of an account's home and of its next one.
+void look_at_homes(const std::string& name, const std::string& next = "") {
+    try {
+        const Owners owners;
+        if (const auto account = owners.account(name)) lstat_of(account->real_home);
+        if (!next.empty()) checked_home(next);
+    } catch (const std::exception&) {
+        // Whoever changes something there is told.
+    }
+}
+
 // --- What the host refused, for the user ---
 
 std::string creation_problem(const std::string& name, const storage::AccountError& error) {
@@ -215,11 +226,12 @@ std::string after_folder(const storage::FtpAccount& account, bool purge,
 
 }  // namespace
 
-// The forms are read before the wait for other changes: a slow sender must not keep the others from
-// their accounts. Whose account it is counts after the wait.
+// The forms are read before the wait for other changes: a slow sender must not keep the others from their
+// accounts. Nor must a disk that may never answer. Whose account it is counts after the wait.
 
 Response add_user() {
     const std::string name = sent("username"), password = request().form().get("password");
+    look_at_homes(name, chosen_folder("__new__", name));
     storage::AccountChanges changes;
     if (!accounts::is_admin() && Owners().tenant_ftp_accounts(session().text("user")).size() >=
                                      size_t(FTP_ACCOUNTS_PER_TENANT))
@@ -240,7 +252,7 @@ Response edit_user() {
         const Owners owners;
         return edit_page(named_account(owners, name));
     }
-    request().form();
+    look_at_homes(name, chosen_folder("", ""));
     storage::AccountChanges changes;
     const Owners owners;
     const auto& account = named_account(owners, name);
@@ -257,6 +269,7 @@ Response reset_pw() {
     const std::string name = sent("username"), password = request().form().get("password");
     if (!accounts::valid_username(name)) return back_home("Invalid request.");
     if (const auto problem = accounts::password_policy_error(password)) return back_home(*problem);
+    look_at_homes(name);
     storage::AccountChanges changes;
     const Owners owners;
     try {
@@ -271,6 +284,7 @@ Response del_user() {
     const std::string name = sent("username");
     const bool purge = request().form().get("purge") == "1";
     if (!accounts::valid_username(name)) fail(400);
+    look_at_homes(name);
     std::optional<storage::AccountChanges> changes(std::in_place);
     const Owners owners;
     const auto account = owners.account(name);

@@ -57,8 +57,9 @@ std::string refusal(const Tenant& tenant) {
 // Deleting much data takes a while, in which nothing new may come: while one exists, nobody signs in, no
 // job runs and nobody moves in.
 struct ClosedDown {
-    std::optional<web::NoSignIn> no_sign_in;
-    std::optional<scheduler::NoRuns> no_runs;
+    explicit ClosedDown(const std::string& tenant) : no_sign_in(tenant), no_runs(tenant) {}
+    const web::NoSignIn no_sign_in;
+    const scheduler::NoRuns no_runs;
     std::optional<storage::ClosedFolder> home;
     std::set<uid_t> former;  // numbers of the FTP accounts that went
 };
@@ -70,21 +71,17 @@ void end_sessions_of(const std::string& name) {
     vault::drop_keys_of(name);
 }
 
-// Ends all that goes on for the tenant. Throws an AccountError where an FTP account is at work: a backup
-// that is running must not lose the folder it writes to.
+// Ends all that goes on for the tenant. An AccountError where the host keeps an FTP account.
 void close_down(const Tenant& tenant, storage::AccountChanges& changes, ClosedDown& closed,
                 TenantDeletion& result) {
     const storage::Owners owners;
     std::vector<std::string> accounts;
     if (tenant.purge) accounts = owners.tenant_ftp_accounts(tenant.name);
     for (const std::string& account : accounts) closed.former.insert(owners.account(account)->uid);
-    changes.remove(accounts, [&] {  // jobs may run as these accounts
-        closed.no_sign_in.emplace(tenant.name);
-        end_sessions_of(tenant.name);
-        closed.no_runs.emplace(tenant.name);
-    });
+    end_sessions_of(tenant.name);  // first: he could open his accounts again
+    changes.remove(accounts);
     result.accounts = int(accounts.size());
-    result.jobs = scheduler::delete_all_of(*closed.no_runs);
+    result.jobs = scheduler::delete_all_of(closed.no_runs);
     if (result.jobs)
         log_info("tenant %r deleted: removed %d scheduler job(s)", tenant.name, result.jobs);
     if (tenant.purge) closed.home.emplace(tenant.home, storage::Closed::goes);
@@ -101,11 +98,22 @@ void delete_folder(const std::string& path, const char* what, TenantDeletion& re
     storage::count_again(path);  // the next tenant of that name begins with nothing
 }
 
-// The vault, the home and what is left of them when a disk refuses: nobody else gets that. The home goes
-// last: a tenant without one seems to be on a missing disk, and after a power cut couldn't be deleted.
-void delete_data(const Tenant& tenant, const std::set<uid_t>& former, TenantDeletion& result) {
+void delete_data(const Tenant& tenant, TenantDeletion& result) {
     if (!storage::is_former_vault(tenant.name))
         delete_folder(storage::vault_dir_for(tenant.name), "its vault", result);
+    if (storage::is_mounted(tenant.home))
+        return;  // a disk of its own stays, and is named at the end
+    try {
+        for (const Entry& entry : list_folder(tenant.home))
+            remove_tree(join_path(tenant.home, entry.name));
+    } catch (const OsError&) {
+        // What stays is named at the end.
+    }
+}
+
+// Comes when nobody is called that any more: a tenant without a home seems to be on a missing disk, and
+// after a power cut couldn't be deleted. What stays when a disk refuses is for nobody else.
+void delete_home(const Tenant& tenant, const std::set<uid_t>& former, TenantDeletion& result) {
     delete_folder(tenant.home, "its folder", result);
     storage::take_from(former, storage::Owners(), tenant.home);
 }
@@ -120,7 +128,7 @@ void forget(const Tenant& tenant, const ClosedDown& closed, TenantDeletion& resu
     const std::string& name = tenant.name;
     files::delete_all_of(name);
     pwmanager::delete_all_of(name);
-    if (tenant.purge) delete_data(tenant, closed.former, result);
+    if (tenant.purge) delete_data(tenant, result);
     storage::with_quota_lock([&] {       // no enforcement comes between
         if (!tenant.is_there()) return;  // two have deleted him at once
         end_suspension(name);
@@ -137,6 +145,7 @@ void forget(const Tenant& tenant, const ClosedDown& closed, TenantDeletion& resu
     storage::forget_quota_mails(name);
     media::delete_all_of(name);
     web::delete_all_of(name);
+    if (tenant.purge) delete_home(tenant, closed.former, result);
 }
 
 }  // namespace
@@ -144,7 +153,9 @@ void forget(const Tenant& tenant, const ClosedDown& closed, TenantDeletion& resu
 TenantDeletion delete_tenant(const std::string& name, bool purge) {
     TenantDeletion result;
     const Tenant tenant{name, purge};  // before the wait
-    ClosedDown closed;
+    result.refusal = refusal(tenant);
+    if (!result.refusal.empty()) return result;
+    ClosedDown closed(name);  // scripts can take a minute to end: that holds up nobody else
     try {
         storage::AccountChanges changes;
         result.refusal = refusal(tenant);

@@ -20,6 +20,7 @@
 #include "platform/log.h"
 #include "platform/router.h"
 #include "storage/datastores.h"
+#include "storage/ftp_accounts.h"
 #include "storage/groups.h"
 #include "storage/path_tokens.h"
 #include "storage/quota.h"
@@ -75,7 +76,8 @@ json_array list_tenants() {
              {"email", text_of(accounts::user_value(names[i], "email"))},
              {"accounts", owners.tenant_ftp_accounts(names[i]).size()},
              {"size", usage[i].known && is_folder(home_of(names[i])) ? human(double(used)) : "—"},
-             {"over", quota != 0 && used > quota},
+             {"over", quota != 0 && usage[i].room > quota},
+             {"many", quota != 0 && usage[i].room > quota && used <= quota},
              {"suspended", truthy(accounts::user_value(names[i], "ftp_suspended"))},
              {"exists", is_folder(home_of(names[i]))}});
     }
@@ -94,6 +96,7 @@ struct NewTenant {
 // An empty folder is what a power cut left of this tenant's creation, or of nobody. Accounts that live
 // there, be it in a folder that is gone by now, are somebody else's.
 bool is_free(const std::string& home) {
+    if (storage::is_leaving(home)) return false;  // with its former tenant
     const storage::Owners owners;
     if (owners.is_account_root(home) || !owners.accounts_under(home).empty()) return false;
     return !lstat_of(home) ||
@@ -175,6 +178,7 @@ Response edit_page(const std::string& name) {
                                        {"quota_gb", int_of(accounts::user_value(name, "quota_gb"))},
                                        {"suspended", status->suspended},
                                        {"over", status->over},
+                                       {"many", status->many},
                                        {"used_h", status->used_h},
                                        {"cap_h", status->cap_h},
                                        // By hand, or the settings are older than the suspension.

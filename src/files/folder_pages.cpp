@@ -9,6 +9,7 @@
 #include "accounts/validate.h"
 #include "core/db.h"
 #include "core/show.h"
+#include "core/texts.h"
 #include "files/deletes.h"
 #include "files/job_paths.h"
 #include "files/sent_paths.h"
@@ -23,6 +24,7 @@
 #include "storage/ownership.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
+#include "storage/quota.h"
 #include "storage/usage.h"
 #include "web/forms.h"
 
@@ -217,7 +219,8 @@ struct Selection {
     }
     void refuse(const std::string& path, const std::string& why) {
         failed++;
-        if (reason.empty() && !why.empty()) reason = disp(base_name(path)) + ": " + why;
+        if (reason.empty() && !why.empty())
+            reason = path.empty() ? why + "." : disp(base_name(path)) + ": " + why;
     }
 };
 
@@ -254,15 +257,15 @@ Response make_folder() {
     }
     const std::string name = sent("folder");
     if (!accounts::valid_folder(name)) return back(here, "Invalid folder name.");
+    if (storage::quota_would_exceed(session().text("user"), 0)) return back(here, t("quota_full"));
     try {
         const std::string parent = storage::safe_subpath(base), path = join_path(parent, name);
-        storage::refuse_private_area(path);
         if (storage::is_datastore_path(path)) return back(here, RESERVED);
         const Owners owners;
         if (is_lost_home(owners, path))
             Folder(parent).make(name);
         else
-            storage::make_folder(owners, path);
+            storage::make_folder(owners, storage::safe_storage_path(path));
     } catch (const ValueError&) {
         return back(here, "Invalid folder path.");
     } catch (const OsError& error) {
@@ -274,6 +277,9 @@ Response make_folder() {
 Response rename_folder() {
     const std::string here = storage::browse_href(sent_path("base")), path = sent_place("path");
     const std::string name = sent("newname"), target = join_path(parent_path(path), name);
+    // First: a tenant mustn't learn from the others what lies beside his home.
+    if (const auto block = storage::folder_move_block(Owners(), path); !block.empty())
+        return back(here, refusal(block, path));
     if (!accounts::valid_folder(name) || is_private_place(target))
         return back(here, "Invalid folder name.");
     if (target == path) return redirect(here);

@@ -74,7 +74,7 @@ sync -f "$NEW"
 point "$PAIR" "$NEW"
 # Never a restart where it runs: a mistake in any of its sites would end it.
 systemctl reload-or-restart apache2 2>/dev/null || true
-systemctl restart vsftpd 2>/dev/null || true
+systemctl try-restart vsftpd 2>/dev/null || true
 )SH",
                 {{"live", LIVE},
                  {"domain", CONFIG.text("le_domain")},

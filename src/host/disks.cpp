@@ -56,6 +56,13 @@ std::string device_named(const std::string& name) {
     return found.ok() ? real_path(trim(found.out)) : name;
 }
 
+// Such as "/dev/sdb1 /media/usb0 auto noauto", which Debian's installer leaves: whatever is plugged in gets
+// that letter. The names of RAID sets are their own.
+bool is_for_any_drive(const storage::Mount& entry) {
+    const std::string& name = entry.device;
+    return !entry.automatic && parent_path(name) == "/dev" && !name.starts_with("/dev/md");
+}
+
 bool is_on(const json& drive, const std::string& name) {
     return std::ranges::any_of(devices_of(drive), [&](const json* device) {
         return real_path(text_of(member(*device, "path"))) == name;
@@ -148,6 +155,7 @@ std::vector<Disk> list_block_disks() {
                        "PARTUUID,PARTLABEL"});
     auto table = storage::mount_table();
     try {
+        std::erase_if(table, is_for_any_drive);
         if (!devices.empty())
             for (storage::Mount& entry : table) entry.device = device_named(entry.device);
     } catch (const std::exception& error) {  // then none is shown: it could be the customers'

@@ -195,10 +195,7 @@ class Measurement {
             changed_.notify_all();
         }
         std::lock_guard lock(lock_);
-        for (auto& [size, more] : worker.found) {
-            size->bytes += more.bytes;
-            size->files += more.files;
-        }
+        for (auto& [size, more] : worker.found) *size += more;
     }
 
     std::optional<Part> next_part() {
@@ -251,14 +248,18 @@ class Measurement {
         worker.reader.read(folder.get(), [&](std::string_view name, unsigned char type) {
             worker.entries++;
             if (seen_) ++*seen_;
-            if (type == DT_DIR) return way.enter(name, size);
+            if (type == DT_DIR) {
+                sum.room += LEAST_ROOM;
+                return way.enter(name, size);
+            }
             struct stat status;
             if (type == DT_LNK && ::fstatat(folder.get(), name.data(), &status, 0) == 0 &&
-                S_ISDIR(status.st_mode))
+                S_ISDIR(status.st_mode)) {
+                sum.room += LEAST_ROOM;
                 return;
+            }
             if (::fstatat(folder.get(), name.data(), &status, AT_SYMLINK_NOFOLLOW) != 0) return;
-            sum.bytes += uint64_t(status.st_size);
-            sum.files++;
+            sum += {uint64_t(status.st_size), 1, room_of(uint64_t(status.st_size))};
         });
     }
 
@@ -405,10 +406,7 @@ std::vector<TreeSize> measure_folders(const std::vector<std::string>& folders,
             measurement.add(path, &size);
     measurement.run();
     for (auto size = sizes.rbegin(); size != sizes.rend(); ++size)  // inner folders come last
-        if (auto outer = holder(size->first); outer != sizes.end()) {
-            outer->second.bytes += size->second.bytes;
-            outer->second.files += size->second.files;
-        }
+        if (auto outer = holder(size->first); outer != sizes.end()) outer->second += size->second;
     std::vector<TreeSize> result;
     for (auto& path : real) result.push_back(sizes[path]);
     return result;

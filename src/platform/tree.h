@@ -29,9 +29,21 @@ void walk_tree(const Folder& root, bool with_status,
 void walk_tree(const std::string& real_path, bool with_status,
                const std::function<bool(const WalkEntry&)>& visit);
 
+// What an entry takes on a disk, however small it is.
+constexpr uint64_t LEAST_ROOM = 4096;
+constexpr uint64_t room_of(uint64_t size) {
+    return size > LEAST_ROOM ? size : LEAST_ROOM;
+}
+
 struct TreeSize {
     uint64_t bytes = 0;  // apparent sizes; a file counts once for each of its names, a link itself
     uint64_t files = 0;  // every entry but folders and links to folders
+    uint64_t room = 0;   // with LEAST_ROOM at least for every entry, folders too
+    void operator+=(const TreeSize& more) {
+        bytes += more.bytes;
+        files += more.files;
+        room += more.room;
+    }
 };
 // The sizes of several folders, one inside another allowed, each counted with everything below it.
 // No part of a tree is walked twice. A path that isn't a folder counts nothing. `seen` grows with every

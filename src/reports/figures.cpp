@@ -30,12 +30,17 @@ int64_t largest(const json_array& rows, std::string_view key) {
 }
 
 // The accounts with what their homes hold, most files first, and the files of the whole storage.
-std::pair<json_array, uint64_t> accounts_and_files() {
+std::pair<json_array, std::string> accounts_and_files() {
     const storage::Owners owners;
+    // One way through the storage finds all that this page shows.
+    storage::expect_questions(storage::folders_on_pages(owners, STORAGE_ROOT));
     std::vector<std::string> folders = {STORAGE_ROOT};
     for (const auto& account : owners.accounts())
         if (!account.real_home.empty()) folders.push_back(account.real_home);
-    const auto sizes = storage::usage_of(folders, storage::AN_HOUR);
+    const auto sizes = storage::usage_of(folders, storage::A_MOMENT);
+    const auto number = [](const storage::Usage& held) {
+        return held.known ? std::to_string(held.files) : "—";
+    };
 
     std::vector<json_object> rows;
     size_t next = 1;
@@ -45,6 +50,7 @@ std::pair<json_array, uint64_t> accounts_and_files() {
         const std::string tenant = has_home ? owners.owning_tenant_of(account.real_home) : "";
         rows.push_back({{"name", account.name},
                         {"files", held.files},
+                        {"files_h", number(held)},
                         {"size", held.bytes},
                         {"size_h", held.known ? human(double(held.bytes)) : "—"},
                         {"owner", or_dash(json(tenant))}});
@@ -52,7 +58,7 @@ std::pair<json_array, uint64_t> accounts_and_files() {
     std::stable_sort(rows.begin(), rows.end(), [](const json_object& a, const json_object& b) {
         return a.at("files").as_uint64() > b.at("files").as_uint64();
     });
-    return {json_array(rows.begin(), rows.end()), sizes[0].files};
+    return {json_array(rows.begin(), rows.end()), number(sizes[0])};
 }
 
 json_array people() {

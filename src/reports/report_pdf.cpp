@@ -73,7 +73,7 @@ std::string build_report_pdf(const json_object& data) {
         Table table = list({55, 45, 25, 35}, {"FTP account", "Owner", "Files", "Size"}, 9, GREEN);
         for (size_t i = 0; i < std::min(per.size(), ACCOUNTS_SHOWN); i++)
             table.rows.push_back({shown(per[i], "name"), shown(per[i], "owner"),
-                                  shown(per[i], "files"), shown(per[i], "size_h")});
+                                  shown(per[i], "files_h"), shown(per[i], "size_h")});
         story.push_back(Paragraph{"Files per FTP account", HEADING});
         story.push_back(std::move(table));
     }

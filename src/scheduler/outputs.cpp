@@ -68,7 +68,7 @@ Delivered publish_outputs(const Job& job, const std::string& produced) {
     constexpr size_t MOST_NAMES = 20;
     std::optional<uint64_t> total;
     each_file(produced, [&](const WalkEntry& file) {
-        total = total.value_or(0) + uint64_t(file.status->st_size);
+        total = total.value_or(0) + room_of(uint64_t(file.status->st_size));
     });
     if (!total) return {};
 

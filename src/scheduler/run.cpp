@@ -144,7 +144,7 @@ class WorkFolder {
         make_for(of_script, states, job.id);
         hand_over_state(folders.state, account);
         // Empty files cost memory and room on the disk all the same, and a script may leave millions.
-        if (entries <= 100'000) copy_state();
+        if (entries <= 100'000) work_on_a_copy();
 
         const Folder run = owner_.below(name_);
         make_for(of_script, run, "out");
@@ -154,7 +154,7 @@ class WorkFolder {
         write_min_passwd(script, account);
     }
     ~WorkFolder() {
-        for (const std::string& folder : {name_, former_state_}) try {
+        for (const std::string& folder : {name_, copy_}) try {
                 if (const Removed gone = owner_.remove_tree(folder); !gone)
                     throw OsError(gone.error);
             } catch (const std::exception& error) {
@@ -163,16 +163,18 @@ class WorkFolder {
     }
     WorkFolder(const WorkFolder&) = delete;
 
-    // What the job keeps is as it was before the run, whose files aren't delivered: a script notes how
-    // far it came, and would never make them again.
-    void take_back_state() const {
-        const std::string state = join_path("state", base_name(folders.state));
+    // What the script noted counts from here on, since its files are delivered. A script notes how far it
+    // came: after any other end, also of the panel or the host, it would never make them again.
+    void keep_state() const {
+        if (base_name(folders.state) != copy_) return;
         try {
-            if (!owner_.status(former_state_)) return;
-            owner_.rename_over(state, join_path(name_, "state"));
-            owner_.rename_over(former_state_, state);
+            bool empty = true;
+            owner_.below(copy_).each([&](std::string_view, unsigned char) { empty = false; });
+            if (!empty) flush_disk(folders.state);
+            owner_.rename_over(kept_, join_path(name_, "state"));
+            owner_.rename_over(copy_, kept_);
         } catch (const OsError& error) {  // the job may have been deleted meanwhile
-            log_warning("scheduler: %s stays as it is: %s", folders.state, error);
+            log_warning("scheduler: %s stays as it was: %s", kept_, error);
         }
     }
 
@@ -180,7 +182,9 @@ class WorkFolder {
 
   private:
     explicit WorkFolder(const Job& job)
-        : owner_(folder_of_owner(job)), name_("job-" + hex(random_bytes(8))) {
+        : owner_(folder_of_owner(job)),
+          name_("job-" + hex(random_bytes(8))),
+          kept_(join_path("state", job.id)) {
         folders.state = job_state_dir(job.owner, job.id);
         folders.run = join_path(owner_job_dir(job.owner), name_);
         folders.script = join_path(folders.run, "script");
@@ -190,21 +194,23 @@ class WorkFolder {
     }
 
     // A script may leave what can't be copied, such as folders without end, and runs all the same.
-    void copy_state() const {
-        const std::string copy = join_path(parent_path(folders.run), former_state_);
+    void work_on_a_copy() {
+        const std::string copy = join_path(parent_path(folders.run), copy_);
         std::string why;  // no more than the first complaints: each file can be one
         const auto copied =
             run({"cp", "-a", folders.state, copy}, {.on_err = [&](std::string_view text) {
                     if (why.size() < 1000) why += text;
                 }});
-        if (copied.ok()) return;
-        log_warning("scheduler: %s can't be taken back: %s", folders.state,
-                    cut(valid_utf8(why), 200));
-        owner_.remove_tree(former_state_);
+        if (copied.ok()) {
+            folders.state = copy;
+            return;
+        }
+        log_warning("scheduler: %s can't be copied: %s", folders.state, cut(valid_utf8(why), 200));
+        owner_.remove_tree(copy_);
     }
 
     const Folder owner_;
-    const std::string name_, former_state_ = name_ + "-state";
+    const std::string name_, kept_, copy_ = name_ + "-state";
 };
 
 // --- The run ---
@@ -300,19 +306,18 @@ int carry_out(const Job& job, Trigger trigger, JobRun& result) {
     if (const auto why = withdraw_unit(job.id); !why.empty()) {
         result.status = "error";
         add_line(result.err, "stopped: " + why);
-        work.take_back_state();
     }
     if (result.status != "ok") return 0;
     try {
         // Its folder may have been moved since the run began.
         const Job latest = job_get(job.id).value_or(job);
         const Delivered delivered = publish_outputs(latest, work.folders.out);
+        work.keep_state();
         if (delivered.files) add_line(result.out, transferred(latest, delivered));
         return delivered.files;
     } catch (const std::exception& error) {
         result.status = "error";
         add_line(result.err, format("could not transfer output: %s", error));
-        work.take_back_state();
         return 0;
     }
 }

@@ -95,7 +95,7 @@ json_object firewall_state() {
 
 void save_firewall() {
     if (host::le_renewal_active()) throw ValueError(t("fw_busy_le"));
-    if (!web::still_shows(version_of_firewall())) throw ValueError(t("fw_changed"));
+    if (!web::still_shows(version_of_firewall())) return show_as_it_is();
     switch_ipv6();
     ticked("fw_enable") ? apply_list() : disable_firewall();
 }

@@ -109,7 +109,7 @@ json_object network_values() {
 
 void save_network() {
     const auto now = host::net_status();
-    if (!web::still_shows(version_of_network(now))) throw ValueError(t("fw_changed"));
+    if (!web::still_shows(version_of_network(now))) return show_as_it_is();
     host::NetConfig wanted{.iface = now.iface, .mode = "dhcp"};
     if (sent("mode") == "static") {
         wanted.mode = "static";

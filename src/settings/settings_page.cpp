@@ -94,6 +94,10 @@ double sent_number(Setting setting) {
     return setting->within(parse_real(typed).value_or(setting->usual));
 }
 
+void show_as_it_is() {
+    flash(t("fw_changed"), "old");
+}
+
 Response settings() {
     if (request().method == "POST") {
         answer_form();

@@ -20,6 +20,10 @@ using web::ticked;
 
 Response settings();  // GET, POST /settings
 
+// For a form whose page is older than what it would change. This is no refusal: after one the browser
+// brings back what was typed, and a second click would save that.
+void show_as_it_is();
+
 struct Form {
     std::string_view name;
     // Ends in a message. A ValueError is one, too; Answered is a page of its own.

@@ -10,6 +10,7 @@
 #include <cstdio>
 #include <map>
 #include <memory>
+#include <set>
 #include <thread>
 
 #include "accounts/users.h"
@@ -152,6 +153,23 @@ std::vector<std::string> linked_homes() {
         if (is_folder(home) && is_link(home)) homes.push_back(home);
     }
     return homes;
+}
+
+std::vector<std::string> disks_without_places() {
+    constexpr uint64_t FEW = 20;  // one of so many is left
+    std::vector<std::string> places = watched_disks(), full;
+    places.insert(places.end(), {STORAGE_ROOT, DATA_DIR});
+    std::set<dev_t> seen;
+    for (const std::string& place : places) {
+        struct statvfs disk {};
+        struct stat top {};
+        if (is_on_silent_disk(place) || ::statvfs(c_path(place), &disk) != 0 ||
+            ::stat(c_path(place), &top) != 0 || !seen.insert(top.st_dev).second)
+            continue;
+        // Some file systems make room for files as they need it, and say that there are none.
+        if (disk.f_favail < disk.f_files / FEW && !(disk.f_flag & ST_RDONLY)) full.push_back(place);
+    }
+    return full;
 }
 
 void watch_disks() {

@@ -1,7 +1,6 @@
 #include "storage/ftp_accounts.h"
 
 #include <fcntl.h>
-#include <signal.h>
 
 #include <algorithm>
 #include <optional>
@@ -51,15 +50,20 @@ std::string reason_of(const std::exception& error) {
 }
 
 // Throws when somebody works as one of these accounts.
-void refuse_while_in_use(const std::vector<const FtpAccount*>& accounts, bool but_jobs = false) {
+void refuse_while_in_use(const std::vector<const FtpAccount*>& accounts, bool but_sessions) {
     std::set<uid_t> users;
     for (const FtpAccount* account : accounts) users.insert(account->uid);
     for (const Process& process : processes_of(users)) {
-        if (but_jobs && process.is_job()) continue;
+        if (but_sessions && process.is_session()) continue;
         const auto account = std::find_if(accounts.begin(), accounts.end(),
                                           [&](auto* each) { return each->uid == process.user; });
-        throw AccountError(At::user, format("user %s is signed in (%s, process %d)",
-                                            (*account)->name, process.program, process.id));
+        throw AccountError(At::user,
+                           format("user %s is signed in (%s, process %d). %s", (*account)->name,
+                                  process.program, process.id,
+                                  process.is_session()
+                                      ? "A new password, given together with the folder, ends that."
+                                      : "Try again when that has ended. A restart of the box ends "
+                                        "it, too."));
     }
 }
 
@@ -76,9 +80,12 @@ void refuse_unless_settled(const FtpAccount& account) {
 
 // --- Unix users ---
 
-// Why it couldn't be deleted; "" when it is gone.
+// Why it couldn't be deleted; "" when it is gone. Its sessions go on.
 std::string delete_user(const std::string& name) {
-    const RunResult result = account_tool({"userdel", name});
+    // Signed in or not. "-f" would take a group of that name too, though others are in it.
+    std::vector<std::string> command{"userdel", "-f", name};
+    if (acct_group(name) == name) command = {"userdel", name};
+    const RunResult result = account_tool(command);
     return result.ok() || !host_user(name) ? "" : complaint(result);
 }
 
@@ -88,7 +95,7 @@ struct Home {
     std::string path;
     bool is_new = false;  // made for this account
     std::string group = {};
-    bool belongs_to_another = false;  // then it stays as it is
+    bool belongs_to_another = false;  // then they share it
 };
 
 // Whose a place is already; "" for nobody. The account that moves there leaves its own home, even if
@@ -135,12 +142,6 @@ bool is_unfinished(const Owners& owners, const std::string& home) {
     const auto status = lstat_of(home);
     return status && S_ISDIR(status->st_mode) &&
            (status->st_uid == 0 || is_left_behind(owners, home, status->st_uid));
-}
-
-// Somebody else's folder keeps its owner; the group, which both have, gets in.
-void share(const Home& home) {
-    const mode_t mode = ownership_of(Owners(), home.path, Kind::folder).mode;
-    if (::chmod(Folder(home.path).path().c_str(), mode) != 0) throw_errno(home.path);
 }
 
 void leave(const Home& home) {
@@ -210,13 +211,21 @@ void make_user(const std::string& name, const Home& home) {
 
 // --- After a power cut ---
 
-void finish_moving_in() {
-    AccountChanges changes;
+void keep_numbers() {
+    const AccountChanges changes;
     const Owners owners;
     if (!owners.accounts().empty()) accounts::ensure_nologin_shell();
-    for (const FtpAccount& account : owners.accounts()) {
+    for (const FtpAccount& account : owners.accounts())
         if (account.has_unix_user) keep_number(account.uid);
-        if (!account.has_unix_user || !is_unfinished(owners, account.real_home)) continue;
+}
+
+void finish_moving_in() {
+    const Owners all;
+    for (const FtpAccount& account : all.accounts()) {
+        // A disk that fails may never answer: nobody looks there first with the lock.
+        if (!account.has_unix_user || !is_unfinished(all, account.real_home)) continue;
+        AccountChanges changes;
+        if (!is_unfinished(Owners(), account.real_home)) continue;
         log_warning("FTP account %s gets its home now: it was cut short", account.name);
         try {
             changes.move_in(account.real_home);
@@ -239,8 +248,8 @@ void finish_leaving() {
     for (const Row& note : db([](Db& d) { return d.all("SELECT * FROM left_homes"); })) {
         const uid_t user = uid_t(note["user"].integer());
         const std::string home = note["home"].text();
-        std::optional<AccountChanges> changes(std::in_place);
         if (is_away(home)) continue;  // the next time
+        std::optional<AccountChanges> changes(std::in_place);
         const Owners owners;
         const ClosedFolder closed(home, Closed::stays);
         changes.reset();
@@ -269,17 +278,22 @@ AccountChanges::~AccountChanges() {
     keep_accounts();
 }
 
-// Until the account has everything, the folder is root's: finish_homes() sees what a power cut has left.
 void AccountChanges::move_in(const std::string& home) {
+    // Until the account has everything, the folder is root's: finish_homes() sees what a power cut has left.
+    Folder(home).give(".", {0, 0, 0751});
+    settle(home, hand_over);
+}
+
+void AccountChanges::settle(const std::string& home,
+                            void (*work)(const Owners&, const std::string&)) {
     struct Unlocked {
         explicit Unlocked(std::unique_lock<std::mutex>& lock) : lock(lock) { lock.unlock(); }
         ~Unlocked() { lock.lock(); }
         std::unique_lock<std::mutex>& lock;
     };
-    Folder(home).give(".", {0, 0, 0751});
     const ClosedFolder closed(home, Closed::stays);
     const Unlocked others_turn(lock_);
-    hand_over(Owners(), home);
+    work(Owners(), home);
 }
 
 void AccountChanges::create(const std::string& name, const std::string& password,
@@ -290,7 +304,7 @@ void AccountChanges::create(const std::string& name, const std::string& password
     try {
         change_password(name, password, path);
         // Last: what was there before must not go to somebody who is taken back.
-        home.belongs_to_another ? share(home) : move_in(home.path);
+        home.belongs_to_another ? settle(home.path, share_home) : move_in(home.path);
     } catch (const AccountError& error) {
         throw taken_back(name, home, error);
     } catch (const std::exception& error) {
@@ -299,7 +313,7 @@ void AccountChanges::create(const std::string& name, const std::string& password
 }
 
 void AccountChanges::move(const FtpAccount& account, const std::string& path) {
-    refuse_while_in_use({&account});
+    refuse_while_in_use({&account}, false);
     refuse_unless_settled(account);
     const Home home = prepare_home(path, account.name);
     const std::string group = acct_group(account.name);
@@ -310,7 +324,7 @@ void AccountChanges::move(const FtpAccount& account, const std::string& path) {
         throw AccountError(At::user, complaint(result));
     }
     try {
-        if (!home.belongs_to_another) move_in(home.path);
+        home.belongs_to_another ? settle(home.path, share_home) : move_in(home.path);
     } catch (const std::exception& error) {  // its backups would fail there
         account_tool({"usermod", "-d", account.home, "-g", group, account.name});
         leave(home);
@@ -327,25 +341,21 @@ void AccountChanges::set_password(const FtpAccount& account, const std::string& 
     end_sessions_of({account.name});
 }
 
-void AccountChanges::remove(const std::vector<std::string>& names,
-                            const std::function<void()>& end_jobs) {
+void AccountChanges::remove(const std::vector<std::string>& names) {
     const Owners owners;
     std::vector<const FtpAccount*> accounts;
     for (const std::string& name : names)
         if (const FtpAccount* account = owners.account(name); account && account->has_unix_user)
             accounts.push_back(account);
     for (const FtpAccount* account : accounts) refuse_unless_settled(*account);
-    refuse_while_in_use(accounts, bool(end_jobs));
-    if (end_jobs) end_jobs();
+    refuse_while_in_use(accounts, true);
 
     std::vector<HostUser> gone;
     auto passwords = stored_passwords();
     try {
-        refuse_while_in_use(accounts);
         for (const FtpAccount* account : accounts) {
             const auto user = host_user(account->name);
             if (!user) continue;
-            refuse_while_in_use({account});
             if (const std::string why = delete_user(account->name); !why.empty())
                 throw AccountError(At::user, why);
             gone.push_back(*user);
@@ -359,15 +369,16 @@ void AccountChanges::remove(const std::vector<std::string>& names,
     }
     for (const std::string& name : names) userlist_remove(name);
 
-    // Whoever signed in during the last look: better a broken connection than a lost backup.
+    // Only now: a device signs in again as soon as it is thrown out.
     std::set<uid_t> users;
     for (const HostUser& user : gone)
         if (!is_taken(user.id)) users.insert(user.id);
-    for (const Process& process : processes_of(users)) ::kill(process.id, SIGKILL);
+    end_sessions_of(users);
 }
 
 void finish_homes() {
     start_thread("ftp-homes", [] {
+        keep_numbers();
         finish_moving_in();
         finish_leaving();
     });

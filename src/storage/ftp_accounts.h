@@ -3,7 +3,6 @@
 // half-way.
 #pragma once
 
-#include <functional>
 #include <mutex>
 #include <stdexcept>
 #include <string>
@@ -34,8 +33,8 @@ class AccountChanges {
     AccountChanges();
     ~AccountChanges();
 
-    // A home must be a real path that an account may have; it is made when it is missing. The
-    // account gets it with all that lies there, unless it already belongs to another account.
+    // A home must be a real path that an account may have; it is made when it is missing. The account gets
+    // it with all that lies there, or shares it with the account that has it already.
     void create(const std::string& name, const std::string& password, const std::string& home);
     // The last change: the others don't wait while all that it leaves behind gets another owner.
     void move(const FtpAccount& account, const std::string& home);
@@ -45,12 +44,13 @@ class AccountChanges {
     // Ends the sessions that began with the old one. The accounts of a suspended tenant stay locked.
     void set_password(const FtpAccount& account, const std::string& password);
 
-    // Deletes all of them, or none: while somebody is signed in to one, a backup may be running.
-    // `end_jobs` is called once nothing but scheduled jobs holds them. Their files stay: delete
-    // them or call take_from(), before the users' numbers get other owners.
-    void remove(const std::vector<std::string>& names, const std::function<void()>& end_jobs = {});
+    // Deletes all of them, or none, and ends their sessions. Their files stay: delete them or call
+    // take_from(), before the users' numbers get other owners.
+    void remove(const std::vector<std::string>& names);
 
   private:
+    void settle(const std::string& home, void (*work)(const Owners&, const std::string& home));
+
     std::unique_lock<std::mutex> lock_;
 };
 

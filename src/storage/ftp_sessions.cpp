@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <signal.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <functional>
@@ -10,9 +11,11 @@
 
 #include "accounts/ftp_guesses.h"
 #include "core/constants.h"
+#include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/folder.h"
 #include "platform/log.h"
+#include "platform/process.h"
 #include "platform/text.h"
 #include "platform/threads.h"
 
@@ -57,14 +60,30 @@ bool is_stray(const Process& process) {
     return stands_in(process, place_of(process, "root")) == false;
 }
 
-std::vector<int> end_sessions(const std::set<uid_t>& users,
-                              const std::function<bool(const Process&)>& which) {
-    std::vector<int> ended;
+std::set<uid_t> users_of(const std::vector<std::string>& accounts) {
+    const Owners owners;
+    std::set<uid_t> users;
+    for (const std::string& name : accounts)
+        if (const FtpAccount* account = owners.account(name); account && account->has_unix_user)
+            users.insert(account->uid);
+    return users;
+}
+
+// Comes back when they have ended: until then their accounts are in use. One that waits for its disk may
+// take longer than anybody waits here.
+std::set<int> end_sessions(const std::set<uid_t>& users,
+                           const std::function<bool(const Process&)>& which) {
+    std::set<int> ended;
     if (users.empty()) return ended;
-    for (const Process& process : processes_of(users)) {
-        if (process.program != "vsftpd" || !which(process)) continue;
-        ::kill(process.id, SIGKILL);
-        ended.push_back(process.id);
+    for (const double deadline = steady_now() + 5; steady_now() < deadline; ::usleep(10'000)) {
+        bool found = false;
+        for (const Process& process : processes_of(users)) {
+            if (!process.is_session() || !which(process)) continue;
+            ::kill(process.id, SIGKILL);
+            ended.insert(process.id);
+            found = true;
+        }
+        if (!found) break;
     }
     return ended;
 }
@@ -117,11 +136,25 @@ std::string signed_in_below(const Owners& owners, const std::string& folder,
 }
 
 void end_sessions_of(const std::vector<std::string>& accounts) {
-    const Owners owners;
-    std::set<uid_t> users;
-    for (const std::string& name : accounts)
-        if (const FtpAccount* account = owners.account(name); account && account->has_unix_user)
-            users.insert(account->uid);
+    end_sessions_of(users_of(accounts));
+}
+
+void let_sessions_store(const std::vector<std::string>& accounts, bool may) {
+    const std::set<uid_t> users = users_of(accounts);
+    if (users.empty()) return;
+    for (const Process& session : processes_of(users)) {
+        const auto owner = stat_of(format("/proc/%d", session.id));
+        if (!session.is_session() || !owner) continue;
+        // As its own user: in a container root may have no right to it.
+        const RunResult result =
+            run({"setpriv", format("--reuid=%d", owner->st_uid),
+                 format("--regid=%d", owner->st_gid), "--clear-groups", "prlimit",
+                 format("--pid=%d", session.id), may ? "--fsize=unlimited:" : "--fsize=0:"});
+        if (!result.ok() && !may) ::kill(session.id, SIGKILL);
+    }
+}
+
+void end_sessions_of(const std::set<uid_t>& users) {
     end_sessions(users, [](const Process&) { return true; });
 }
 

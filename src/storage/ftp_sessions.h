@@ -18,6 +18,7 @@ struct Process {
     int id;
     uid_t user;
     std::string program;
+    bool is_session() const { return program == "vsftpd"; }
     bool is_job() const;
 };
 std::vector<Process> processes_of(const std::set<uid_t>& users);
@@ -27,7 +28,12 @@ std::vector<Process> processes_of(const std::set<uid_t>& users);
 std::string signed_in_below(const Owners& owners, const std::string& folder,
                             const std::string& target);
 
+// These also wait until the sessions have ended.
 void end_sessions_of(const std::vector<std::string>& accounts);
+void end_sessions_of(const std::set<uid_t>& users);
+// Whether those who are signed in may go on storing. If not, a session ends with the next byte that it
+// writes to a file; whoever fetches his files isn't disturbed.
+void let_sessions_store(const std::vector<std::string>& accounts, bool may);
 
 // Ends the sessions that stand outside their root all the same. For whoever has moved a folder: one
 // may have begun meanwhile. The watch looks every few seconds, for what accounts move themselves.

@@ -52,10 +52,13 @@ RunResult make_again(const HostUser& user, const std::string& stored_password) {
     const RunResult made =
         account_tool({"useradd", "-M", "-d", user.home, "-s", user.shell, "-u",
                       std::to_string(user.id), "-g", std::to_string(user.group), user.name});
-    if (!made.ok()) return made;
+    return made.ok() ? set_stored_password(user.name, stored_password) : made;
+}
+
+RunResult set_stored_password(const std::string& name, const std::string& password) {
     // Never without one.
-    const std::string password = stored_password.empty() ? "!" : stored_password;
-    return account_tool({"chpasswd", "-e"}, user.name + ":" + password + "\n");
+    return account_tool({"chpasswd", "-e"},
+                        name + ":" + (password.empty() ? "!" : password) + "\n");
 }
 
 void keep_number(uid_t id) {

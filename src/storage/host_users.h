@@ -23,6 +23,7 @@ bool is_taken(uid_t number);  // by one of them at least: by hand several can ha
 
 // What each one's password is stored as: a hash, with "!" before it while he is locked out.
 std::map<std::string, std::string> stored_passwords();
+RunResult set_stored_password(const std::string& name, const std::string& password);
 // Makes one who was there before, or on another host.
 RunResult make_again(const HostUser& user, const std::string& stored_password);
 

@@ -35,6 +35,29 @@ std::string accounts_of_this_host() {
     return dump_json(accounts);
 }
 
+bool is_listed(const std::string& name) {
+    const auto listed = read_userlist();
+    return std::ranges::find(listed, name) != listed.end();
+}
+
+// Hosts that were made from one image have one id. But whoever deletes accounts by hand leaves their
+// names in the list.
+void tell_twins_apart() {
+    const std::string host = this_host();
+    const auto kept =
+        db([&](Db& d) { return d.one("SELECT accounts FROM ftp_accounts WHERE host = ?", host); });
+    const json accounts = kept ? parse_json((*kept)[0].text()) : json_array();
+    if (accounts.as_array().empty() ||
+        std::ranges::any_of(accounts.as_array(), [](const json& account) {
+            return is_listed(text_of(member(account, "name")));
+        }))
+        return;
+    db([&](Db& d) {
+        d.run("UPDATE OR REPLACE ftp_accounts SET host = ? WHERE host = ?", "twin of " + host,
+              host);
+    });
+}
+
 gid_t make_group(const json& account) {
     const std::string name = text_of(member(account, "group_name"));
     const std::string number = std::to_string(int_of(member(account, "group")));
@@ -60,11 +83,15 @@ std::string make_account(const json& account) {
                   .group = make_group(account)};
     const std::string password = text_of(member(account, "password"));
     if (const auto there = host_user(user.name)) {
-        const bool half_made = there->home == user.home && there->shell == user.shell &&
-                               stored_passwords()[user.name] == "!" && password != "!";
-        const auto listed = read_userlist();
-        if (!half_made && std::ranges::find(listed, user.name) != listed.end()) return "";
-        if (!half_made) return "the host has another user of that name";
+        if (there->home != user.home || there->shell != user.shell)
+            return is_listed(user.name) ? "" : "the host has another user of that name";
+        const std::string stored = stored_passwords()[user.name];
+        if (stored != "!" || password == "!") {
+            // It was here before the settings came: its clients know the password that came with them.
+            userlist_add(user.name);
+            if (stored != password) set_stored_password(user.name, password);
+            return "";
+        }
         account_tool({"userdel", user.name});
     }
     const bool same_numbers = !is_taken(user.id) && user.group == int_of(member(account, "group"));
@@ -114,6 +141,7 @@ void keep_accounts() {
 }
 
 void bring_accounts_along() {
+    tell_twins_apart();
     const auto elsewhere = db([](Db& d) {
         return d.all("SELECT host, accounts FROM ftp_accounts WHERE host != ?", this_host());
     });

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <future>
 #include <memory>
 #include <mutex>
 #include <unordered_map>
@@ -13,8 +14,10 @@
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/log.h"
+#include "platform/threads.h"
 #include "storage/host_users.h"
 #include "storage/paths.h"
+#include "storage/usage.h"
 
 namespace zarn::storage {
 namespace {
@@ -49,6 +52,34 @@ std::string version_of(const std::string& path) {
     if (!status) return "";
     return format("%d %d %d.%d", status->st_ino, status->st_size, status->st_mtim.tv_sec,
                   status->st_mtim.tv_nsec);
+}
+
+// Where these paths lead. One can lie on a disk that fails, and whoever looks there may wait for ever:
+// after a moment they lead where they did the last time, or are what they say.
+std::vector<std::string> places_of(const std::vector<std::string>& paths) {
+    using Places = std::unordered_map<std::string, std::string>;
+    struct Last {
+        std::mutex lock;
+        Places places;
+    };
+    static Last& last = *new Last;
+    const auto look = std::make_shared<std::packaged_task<Places()>>([paths] {
+        const std::vector<std::string> real = real_paths(paths);
+        Places places;
+        for (size_t i = 0; i < paths.size(); i++) places[paths[i]] = real[i];
+        return places;
+    });
+    std::future<Places> found = look->get_future();
+    start_thread("homes", [look] { (*look)(); });
+    const bool answers = found.wait_for(A_MOMENT) == std::future_status::ready;
+    std::lock_guard lock(last.lock);
+    if (answers) last.places = found.get();
+    std::vector<std::string> places;
+    for (const std::string& path : paths) {
+        const auto known = last.places.find(path);
+        places.push_back(known == last.places.end() ? path : known->second);
+    }
+    return places;
 }
 
 bool is_usable_name(const std::string& name) {
@@ -93,7 +124,8 @@ void userlist_remove(const std::string& username) {
 
 Owners::Found::Found(const std::vector<std::string>& tenants) {
     auto users = read_passwd();
-    std::vector<std::string> homes;
+    std::vector<std::string> folders;  // of the tenants, then of the accounts
+    for (auto& tenant : tenants) folders.push_back(join_path(STORAGE_ROOT, tenant));
     for (auto& name : read_userlist()) {
         FtpAccount account;
         account.name = name;
@@ -101,13 +133,14 @@ Owners::Found::Found(const std::vector<std::string>& tenants) {
             account = user->second;
         else if (const auto other = host_user(name))  // kept elsewhere than in that file
             account = account_of(*other);
-        if (account.has_unix_user) homes.push_back(account.home);
+        if (account.has_unix_user) folders.push_back(account.home);
         by_name[name] = accounts.size();
         accounts.push_back(std::move(account));
     }
-    const std::vector<std::string> real = real_paths(homes);
+    const std::vector<std::string> real = places_of(folders);
+    for (size_t i = 0; i < tenants.size(); i++) tenant_homes[real[i]] = tenants[i];
     std::unordered_map<std::string, std::string> real_homes;  // by how the host names them
-    for (size_t i = 0; i < homes.size(); i++) real_homes[homes[i]] = real[i];
+    for (size_t i = tenants.size(); i < folders.size(); i++) real_homes[folders[i]] = real[i];
     for (FtpAccount& account : accounts) {
         if (!account.has_unix_user) continue;
         account.real_home = real_homes[account.home];
@@ -119,10 +152,6 @@ Owners::Found::Found(const std::vector<std::string>& tenants) {
                 account.real_home = account.home;
         account_homes[account.real_home] = account.name;
     }
-    std::vector<std::string> folders;
-    for (auto& tenant : tenants) folders.push_back(join_path(STORAGE_ROOT, tenant));
-    folders = real_paths(folders);
-    for (size_t i = 0; i < folders.size(); i++) tenant_homes[folders[i]] = tenants[i];
 }
 
 Owners::Owners() {

@@ -2,6 +2,9 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <linux/posix_acl.h>
+#include <linux/posix_acl_xattr.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -29,6 +32,31 @@ bool is_way_of_others(const Owners& owners, const std::string& path, gid_t group
     });
 }
 
+// Those who share a home have one group, and it may write there: see share_home().
+constexpr mode_t GROUP_WRITES = 0020;
+mode_t shared_bit(const FtpAccount& account) {
+    const auto home = stat_of(account.real_home);
+    return home ? home->st_mode & GROUP_WRITES : 0;
+}
+
+// What the FTP service makes in a shared folder is the group's too, in spite of the service's own limit: that
+// doesn't count where a folder says itself how new entries begin. New folders say what the one above does.
+void set_new_entries(const Fd& folder, bool shared) {
+    const struct {
+        posix_acl_xattr_header header{POSIX_ACL_XATTR_VERSION};
+        posix_acl_xattr_entry entries[3] = {
+            {ACL_USER_OBJ, ACL_READ | ACL_WRITE | ACL_EXECUTE, ~0u},
+            {ACL_GROUP_OBJ, ACL_READ | ACL_WRITE | ACL_EXECUTE, ~0u},
+            {ACL_OTHER, 0, ~0u}};
+    } rights;
+    constexpr const char* NAME = "system.posix_acl_default";
+    const std::string path = path_of(folder);
+    const int result = shared ? ::setxattr(path.c_str(), NAME, &rights, sizeof rights, 0)
+                              : ::removexattr(path.c_str(), NAME);
+    // Where a disk knows no such thing, each replaces only what is his own.
+    if (result != 0 && errno != EOPNOTSUPP && errno != ENODATA) throw_errno();
+}
+
 // Answers for one tree without looking at the whole path of each entry again.
 class Tree {
   public:
@@ -52,7 +80,8 @@ class Tree {
              at = parent_path(at))
             if (special_.contains(at)) return ownership_of(owners_, path, kind);
         Ownership owner = file_;
-        if (kind == Kind::folder) owner.mode = owner.user ? 0750 : 0755;
+        if (kind == Kind::folder)
+            owner.mode = owner.user ? 0750 | (file_.mode & GROUP_WRITES) : 0755;
         return owner;
     }
 
@@ -78,30 +107,42 @@ void settle_one(const Folder& folder, const std::string& name, const Owner& owne
         struct stat status {};
         if (::fstat(entry.get(), &status) != 0) throw_errno(name);
         if (S_ISLNK(status.st_mode)) return;
-        if (const auto next = owner(status); next && !is_settled(status, *next)) give(entry, *next);
+        const auto next = owner(status);
+        if (!next || is_settled(status, *next)) return;
+        if (S_ISDIR(status.st_mode)) set_new_entries(entry, next->mode & GROUP_WRITES);
+        give(entry, *next);
     } catch (const OsError& error) {
         log_warning("could not give %s to its owner: %s", valid_utf8(name), error.reason());
     }
 }
 
-// Only what belongs to one of `users`, when they are given.
-bool is_meant(const struct stat& status, const std::set<uid_t>* users) {
-    return !users || users->contains(status.st_uid);
-}
+struct What {
+    const std::set<uid_t>* users = nullptr;  // only what belongs to one of them
+    bool owner_stays = false;                // unless it is root
+
+    bool includes(const struct stat& status) const {
+        return !users || users->contains(status.st_uid);
+    }
+    Ownership next(const struct stat& status, Ownership owner) const {
+        if (owner_stays && status.st_uid != 0) owner.user = status.st_uid;
+        return owner;
+    }
+};
 
 void settle_below(const Owners& owners, const Folder& top, const std::string& path,
-                  const std::set<uid_t>* users) {
+                  const What& what) {
     const Tree tree(owners, path);
     walk_tree(top, true, [&](const WalkEntry& entry) {
         if (entry.type == DT_LNK) return false;
         const std::string at = join_path(path, entry.path);
         const bool folder = entry.type == DT_DIR;
-        if (folder && !users && tree.is_home(at)) return false;
-        const Ownership owner = tree.of(at, folder ? Kind::folder : Kind::file);
-        if (is_meant(*entry.status, users) && !is_settled(*entry.status, owner))
+        if (folder && !what.users && tree.is_home(at)) return false;
+        const Ownership owner =
+            what.next(*entry.status, tree.of(at, folder ? Kind::folder : Kind::file));
+        if (what.includes(*entry.status) && !is_settled(*entry.status, owner))
             settle_one(entry.folder, std::string(entry.name),
                        [&](const struct stat& now) -> std::optional<Ownership> {
-                           if (!is_meant(now, users) || S_ISDIR(now.st_mode) != folder) return {};
+                           if (!what.includes(now) || S_ISDIR(now.st_mode) != folder) return {};
                            return owner;
                        });
         return true;
@@ -109,15 +150,16 @@ void settle_below(const Owners& owners, const Folder& top, const std::string& pa
 }
 
 // The top comes last: whose it is tells whether all of it has been settled.
-void settle(const Owners& owners, const std::string& path, const std::set<uid_t>* users) {
+void settle(const Owners& owners, const std::string& path, const What& what) {
     if (!lstat_of(path)) return;
     const Folder parent(parent_path(path));
     const std::string top = base_name(path);
     if (const auto status = parent.status(top); status && S_ISDIR(status->st_mode))
-        settle_below(owners, parent.below(top), path, users);
+        settle_below(owners, parent.below(top), path, what);
     settle_one(parent, top, [&](const struct stat& status) -> std::optional<Ownership> {
-        if (!is_meant(status, users)) return {};
-        return ownership_of(owners, path, S_ISDIR(status.st_mode) ? Kind::folder : Kind::file);
+        if (!what.includes(status)) return {};
+        return what.next(status, ownership_of(owners, path,
+                                              S_ISDIR(status.st_mode) ? Kind::folder : Kind::file));
     });
 }
 
@@ -128,7 +170,7 @@ Ownership ownership_of(const Owners& owners, const std::string& path, Kind kind)
     const std::string place = folder ? path : parent_path(path);
     if (const FtpAccount* account = owners.account(owners.owning_account(place))) {
         const mode_t way = folder && is_way_of_others(owners, path, account->gid) ? 0751 : 0750;
-        return {account->uid, account->gid, folder ? way : 0640};
+        return {account->uid, account->gid, (folder ? way : 0640) | shared_bit(*account)};
     }
     if (folder && owners.is_tenant_home(path)) return {0, 0, 0755};
     return {0, group_id(storage_group(owners, place)).value_or(0), mode_t(folder ? 0755 : 0640)};
@@ -178,12 +220,21 @@ void open_way(const Owners& owners, const std::string& path) {
 }
 
 void hand_over(const Owners& owners, const std::string& path) {
-    settle(owners, path, nullptr);
+    settle(owners, path, {});
+}
+
+void share_home(const Owners& owners, const std::string& path) {
+    const Fd home = open_real(path, O_PATH | O_DIRECTORY);
+    set_new_entries(home, true);
+    if (::chmod(path_of(home).c_str(),
+                ownership_of(owners, path, Kind::folder).mode | GROUP_WRITES) != 0)
+        throw_errno(path);
+    settle(owners, path, {.owner_stays = true});
 }
 
 void take_from(const std::set<uid_t>& users, const Owners& owners, const std::string& path) {
     try {
-        settle(owners, path, &users);
+        settle(owners, path, {.users = &users});
     } catch (const OsError& error) {  // they are gone from there: nobody can take that back
         log_warning("could not take %s from its former owner: %s", valid_utf8(path),
                     error.reason());

@@ -2,6 +2,7 @@
 // makes, receives, moves or hands over something there.
 //
 //     in an FTP account's home   the account with its group   folders 0750, files 0640
+//     in one that they share     the same                     folders 0770, files 0660
 //     anywhere else              root, until an account gets the place
 //                                with the tenant's group      folders 0755, files 0640
 //     a tenant's home itself     root                         0755
@@ -36,8 +37,11 @@ void open_way(const Owners& owners, const std::string& real_path);
 // Gives what lies at a path, with everything below, to whom it belongs there. The homes of other
 // accounts inside stay as they are.
 void hand_over(const Owners& owners, const std::string& real_path);
-// The same for what these Unix users have there, and for nothing else: an account must leave
-// nothing behind, since somebody else gets its number one day.
+// For a home that belongs to another account, too: what lies there stays whose it is, and from now on their
+// group may replace and delete it, and all that comes.
+void share_home(const Owners& owners, const std::string& real_path);
+// hand_over() for what these Unix users have there, and for nothing else: an account must leave nothing
+// behind, since somebody else gets its number one day.
 void take_from(const std::set<uid_t>& users, const Owners& owners, const std::string& real_path);
 
 }  // namespace zarn::storage

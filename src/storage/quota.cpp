@@ -4,6 +4,7 @@
 #include <sys/statvfs.h>
 
 #include <algorithm>
+#include <map>
 #include <mutex>
 #include <set>
 #include <thread>
@@ -135,7 +136,20 @@ bool is_still_over(const std::string& tenant) {
     const auto nobody_knows = [&] {
         return !stored.known || is_away(join_path(STORAGE_ROOT, tenant));
     };
-    return stored.bytes > quota || nobody_knows();
+    return stored.room > quota || nobody_knows();
+}
+
+// Who is signed in needs no password. Once a backup that was running has had its time, his sessions end
+// when they store. One that restores what he has to delete comes to its end.
+void stop_storing(const std::string& tenant, uint64_t room,
+                  std::map<std::string, uint64_t>& before) {
+    constexpr uint64_t NOT_YET = UINT64_MAX;
+    const auto accounts = Owners().tenant_ftp_accounts(tenant);
+    let_sessions_store(accounts, false);
+    const auto [known, is_first] = before.emplace(tenant, NOT_YET);
+    // Empty files and folders have no byte that would end a session.
+    if (room > known->second) end_sessions_of(accounts);
+    known->second = is_first ? NOT_YET : room;
 }
 
 // Takes those off the list of the notice who are under their quota by now.
@@ -187,7 +201,7 @@ uint64_t user_storage_bytes(const std::string& user) {
 std::optional<int64_t> quota_remaining(const std::string& user) {
     const uint64_t quota = user_quota_bytes(user);
     if (quota == 0) return {};
-    return int64_t(quota) - int64_t(usage_of_user(user).bytes);
+    return int64_t(quota) - int64_t(usage_of_user(user).room);
 }
 
 Reservation room_for(const std::string& user) {
@@ -198,7 +212,7 @@ Reservation room_for(const std::string& user) {
         if (patience == A_MOMENT && !used.known) return -1;  // nobody knows: ask again
         // Nobody is refused for a file that was counted twice.
         if (used.unsure && !patience) used = usage_of_user(user);
-        return int64_t(quota) - int64_t(used.bytes + used.unsure);
+        return int64_t(quota) - int64_t(used.room + used.unsure);
     });
 }
 
@@ -216,7 +230,9 @@ QuotaStatus tenant_quota_status(const std::string& tenant, Patience patience) {
     status.cap = user_quota_bytes(tenant);
     const Usage stored = usage_of_user(tenant, patience);
     status.used = stored.bytes;
-    status.over = status.cap > 0 && status.used > status.cap;
+    status.room = stored.room;
+    status.over = status.cap > 0 && status.room > status.cap;
+    status.many = status.over && status.used <= status.cap;
     status.suspended = truthy(accounts::user_value(tenant, "ftp_suspended"));
     status.used_h = stored.known ? human(double(status.used)) : "—";
     if (status.cap) status.cap_h = human(double(status.cap));
@@ -269,6 +285,7 @@ bool any_ftp_locked(const std::vector<std::string>& accounts) {
 }
 
 bool set_ftp_locked(const std::vector<std::string>& accounts, bool locked) {
+    if (!locked) let_sessions_store(accounts, true);
     const std::string option = locked ? "-L" : "-U";
     bool all = true;
     for (const std::string& account : accounts) {
@@ -319,6 +336,7 @@ void with_quota_lock(const std::function<void()>& work) {
 }
 
 void sweep_quotas() {
+    static auto& rooms = *new std::map<std::string, uint64_t>;  // of those who must not store
     keep_accounts();  // administrators change them by hand, too
     // So that the administrator's home page finds its figures ready.
     expect_questions(folders_on_pages(Owners(), STORAGE_ROOT));
@@ -327,9 +345,10 @@ void sweep_quotas() {
         if (!user_quota_bytes(tenant) && !suspended) continue;
         try {
             const auto status = apply_quota_enforcement(tenant);
-            // A backup that was running has had its time; who is signed in needs no password.
             if (suspended && status && status->over && status->suspended)
-                end_sessions_of(Owners().tenant_ftp_accounts(tenant));
+                stop_storing(tenant, status->room, rooms);
+            else
+                rooms.erase(tenant);
         } catch (...) {
             log_exception("quota sweep failed for tenant=%s", tenant);
         }

@@ -30,6 +30,8 @@ bool quota_would_exceed(const std::string& user, uint64_t bytes);
 struct QuotaStatus {
     uint64_t used = 0, cap = 0;
     bool over = false, suspended = false;
+    bool many = false;          // over only by the number of files and folders: `used` doesn't tell
+    uint64_t room = 0;          // what counts (Usage::room)
     std::string used_h, cap_h;  // as shown; cap_h empty without a quota
     json_object as_json() const;
 };

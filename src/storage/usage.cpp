@@ -43,7 +43,8 @@ struct Known {
     Usage usage() const {
         return {sum(found.bytes, stored.bytes - after.bytes),
                 sum(found.files, stored.files - after.files),
-                after.bytes > before.bytes ? after.bytes - before.bytes : 0,
+                sum(found.room, stored.room - after.room),
+                after.room > before.room ? after.room - before.room : 0,
                 started != std::numeric_limits<double>::lowest()};
     }
 };
@@ -90,9 +91,9 @@ double lifetime(double cost, uint64_t files) {
 // --- Counting ---
 
 // What a vault holds twice while it gets another passphrase.
-uint64_t copies_in(const std::string& folder) {
+TreeSize copies_in(const std::string& folder) {
     const std::string name = base_name(folder);
-    if (parent_path(folder) != STORAGE_ROOT || !is_vault_name(name)) return 0;
+    if (parent_path(folder) != STORAGE_ROOT || !is_vault_name(name)) return {};
     return copies_size(name.substr(0, name.rfind(VAULT_SUFFIX)));
 }
 
@@ -117,9 +118,10 @@ struct Count {
     void run() {
         std::vector<TreeSize> found;
         try {
-            const uint64_t copies = copies_in(folders[0]);  // first: the change may end meanwhile
+            const TreeSize copies = copies_in(folders[0]);  // first: the change may end meanwhile
             found = measure_folders(folders, &seen);
-            found[0].bytes -= std::min(found[0].bytes, copies);
+            found[0].bytes -= std::min(found[0].bytes, copies.bytes);
+            found[0].room -= std::min(found[0].room, copies.room);
         } catch (...) {
             error = std::current_exception();
         }
@@ -282,6 +284,7 @@ std::vector<Usage> usage_of_users(const std::vector<std::string>& users, Patienc
         Usage& sum = result[whose[i]];
         sum.bytes += parts[i].bytes;
         sum.files += parts[i].files;
+        sum.room += parts[i].room;
         sum.unsure += parts[i].unsure;
         sum.known &= parts[i].known;
     }
@@ -307,10 +310,7 @@ void expect_questions(const std::vector<std::string>& folders) {
 void count_stored(const std::string& folder, uint64_t bytes) {
     Table& table = storage::table();
     std::lock_guard lock(table.lock);
-    table.each_around(folder, [&](Known& known) {
-        known.stored.bytes += bytes;
-        known.stored.files++;
-    });
+    table.each_around(folder, [&](Known& known) { known.stored += {bytes, 1, room_of(bytes)}; });
 }
 
 void count_removed(const std::string& path, const Usage& gone) {
@@ -320,6 +320,7 @@ void count_removed(const std::string& path, const Usage& gone) {
     table.each_around(parent_path(path), [&](Known& known) {
         known.stored.bytes -= gone.bytes;
         known.stored.files -= gone.files;
+        known.stored.room -= std::max(gone.bytes, gone.files * LEAST_ROOM);  // or more
     });
     if (const auto known = table.folders.find(path); known != table.folders.end())
         known->second.changed = changed;
@@ -390,26 +391,35 @@ Reservation::~Reservation() {
     place_->released += held_.value_or(0);
 }
 
+bool Reservation::hold(uint64_t bytes) {
+    std::lock_guard lock(place_->lock);
+    const uint64_t held = held_.value_or(0), others = place_->reserved - held - look_.released;
+    const auto& remaining = look_.remaining;
+    if (remaining &&
+        (*remaining < 0 || others > uint64_t(*remaining) || bytes > uint64_t(*remaining) - others))
+        return false;
+    place_->reserved += bytes - held;
+    held_ = bytes;
+    return true;
+}
+
 bool Reservation::reserve(uint64_t bytes) {
+    constexpr double A_WHILE = 1;
     if (held_ && bytes <= *held_) return true;
+    // A file that arrives piece by piece needn't have everything counted for each.
+    if (held_ && steady_now() < look_.ended + A_WHILE && hold(bytes)) return true;
     // The last look is for those who were stored during a long count.
     for (const Patience patience :
          {Patience(A_MOMENT), Patience(AN_HOUR), Patience(), Patience(AN_HOUR)}) {
         // Whoever is stored from here on may be missing in the answer: he still counts as on his
         // way.
-        const uint64_t released = [&] {
+        {
             std::lock_guard lock(place_->lock);
-            return place_->released;
-        }();
-        const std::optional<int64_t> remaining = remaining_(patience);
-        std::lock_guard lock(place_->lock);
-        const uint64_t held = held_.value_or(0), others = place_->reserved - held - released;
-        if (remaining && (*remaining < 0 || others > uint64_t(*remaining) ||
-                          bytes > uint64_t(*remaining) - others))
-            continue;
-        place_->reserved += bytes - held;
-        held_ = bytes;
-        return true;
+            look_.released = place_->released;
+        }
+        look_.remaining = remaining_(patience);
+        look_.ended = steady_now();
+        if (hold(bytes)) return true;
     }
     return false;
 }

@@ -20,7 +20,10 @@ constexpr int QUOTA_SWEEP_SECS = 120;
 struct Usage {
     uint64_t bytes = 0;  // apparent sizes, of the entries themselves where they are links
     uint64_t files = 0;  // everything but folders
-    // What the panel stored while somebody was counting: perhaps it is in `bytes`, perhaps not.
+    // What counts against a quota: each entry at least as much as it takes on the disk, folders too.
+    // Empty ones would use up the disk's places for files.
+    uint64_t room = 0;
+    // What the panel stored while somebody was counting: perhaps it is in `room`, perhaps not.
     uint64_t unsure = 0;
     bool known = true;  // false where a disk that fails hasn't let anybody count yet
 };
@@ -88,8 +91,16 @@ class Reservation {
 
   private:
     struct Place;
+    struct Look {
+        std::optional<int64_t> remaining;
+        uint64_t released = 0;
+        double ended = 0;
+    };
+    bool hold(uint64_t bytes);  // by the last look
+
     std::shared_ptr<Place> place_;
     Remaining remaining_;
+    Look look_;
     std::optional<uint64_t> held_;
 };
 

@@ -72,16 +72,16 @@ std::string copy_of(const std::string& path) {
     return path + ".rk";
 }
 
-uint64_t copies_size(std::string_view username) {
+TreeSize copies_size(std::string_view username) {
     const std::string folder = vault_dir_for(username);
-    uint64_t bytes = 0;
+    TreeSize copies;
     walk_tree(folder, false, [&](const WalkEntry& entry) {
         if (!entry.name.ends_with(copy_of(""))) return false;
         if (const auto status = lstat_of(join_path(folder, entry.name)))
-            bytes += uint64_t(status->st_size);
+            copies += {uint64_t(status->st_size), 0, room_of(uint64_t(status->st_size))};
         return false;
     });
-    return bytes;
+    return copies;
 }
 
 }  // namespace zarn::storage

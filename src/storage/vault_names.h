@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "platform/json.h"
+#include "platform/tree.h"
 
 namespace zarn::storage {
 
@@ -28,6 +29,6 @@ void set_vault_aside(const std::string& username);
 // While a vault gets another passphrase, each file has a copy beside it. Those are no files that
 // its owner stored, and must not use up his quota.
 std::string copy_of(const std::string& path);
-uint64_t copies_size(std::string_view username);
+TreeSize copies_size(std::string_view username);
 
 }  // namespace zarn::storage

@@ -1,5 +1,6 @@
 // Brings what older versions have stored up to the rules of this one. Each runs for good once, so it
 // waits for a start at which the disks are there: nothing to do isn't the same as nothing to see.
+#include <dirent.h>
 #include <fcntl.h>
 
 #include <set>
@@ -110,9 +111,11 @@ std::string repair_web_folder_owners() {
             away = home;
             continue;
         }
-        walk_tree(home, false, [&](const WalkEntry& entry) {
+        walk_tree(home, true, [&](const WalkEntry& entry) {
+            if (entry.status->st_uid != 0 && entry.type != DT_DIR) return false;
             const std::string path = join_path(home, entry.path);
             if (homes.contains(path)) return false;  // another account's, whose turn comes
+            if (entry.status->st_uid != 0) return true;
             try {
                 count += give_back(owners, path, entry);
             } catch (const OsError& error) {

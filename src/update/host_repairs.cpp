@@ -117,6 +117,7 @@ std::string repair_ftp_sessions() {
     change_ftp_settings([&](Lines& lines) {
         // Only both together: without the service's own list, another service of PAM may let in anybody.
         if (std::ranges::find(lines, "pam_service_name=vsftpd") != lines.end()) {
+            accounts::ensure_ftp_pam_service();
             std::ranges::replace(lines, "pam_service_name=vsftpd",
                                  "pam_service_name=zarnstorage-ftp");
             std::ranges::replace(lines, "userlist_enable=YES", "userlist_enable=NO");

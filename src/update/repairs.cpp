@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/settings.h"
+#include "core/this_host.h"
 #include "platform/log.h"
 #include "platform/threads.h"
 #include "update/rollback_point.h"
@@ -15,8 +16,8 @@ const std::vector<Repair>& all_repairs() {  // in the order in which they run
         {"2.43-infra-refresh", repair_infra_refresh},
         {"2.43-vault-quota-notice", repair_vault_quota_notice},
         {"2.43-tenant-groups", repair_tenant_groups},
-        {"2.26-web-folder-owners", repair_web_folder_owners},
-        {"2.55-ftp-service", repair_ftp_sessions},
+        // Settings that are put back on another host say nothing of its service.
+        {"2.55-ftp-service " + this_host(), repair_ftp_sessions},
     };
     return repairs;
 }
@@ -39,7 +40,7 @@ void remember(const std::string& id) {
 
 void run_pending_repairs(const std::vector<Repair>& repairs) {
     for (const Repair& repair : repairs) {
-        if (is_done(repair.id)) continue;
+        if (!repair.at_each_start && is_done(repair.id)) continue;
         std::string note;
         try {
             note = repair.run();
@@ -48,7 +49,7 @@ void run_pending_repairs(const std::vector<Repair>& repairs) {
             continue;
         }
         log_warning("repair %s: %s", repair.id, note.empty() ? "done" : note);
-        remember(repair.id);
+        if (!repair.at_each_start) remember(repair.id);
     }
 }
 
@@ -56,6 +57,8 @@ void start_boot_repairs() {
     start_thread("boot-repairs", [] {
         run_pending_repairs(all_repairs());
         finalize_update();
+        // Administrators bring files back as root at any time. Last: it goes through all homes.
+        run_pending_repairs({{"2.26-web-folder-owners", repair_web_folder_owners, true}});
     });
 }
 

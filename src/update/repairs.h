@@ -13,6 +13,7 @@ namespace zarn::update {
 struct Repair {
     std::string id;        // the version that brought it, and what it does
     std::string (*run)();  // gives a note for the log, or ""; throws when it has to run again
+    bool at_each_start = false;  // for what can come back
 };
 
 void run_pending_repairs(const std::vector<Repair>& repairs);

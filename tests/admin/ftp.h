@@ -6,6 +6,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <thread>
 
 #include "admin/fixture.h"
@@ -81,6 +82,30 @@ class FtpSession {
         }
     }
     const Fd line_ = connect();
+};
+
+// Signs in again as soon as it is thrown out, as cameras do.
+class Device {
+  public:
+    explicit Device(const std::string& account)
+        : thread_([=, this](std::stop_token end) {
+              while (!end.stop_requested()) {
+                  FtpSession session;
+                  session.reply();
+                  session.say("USER " + account);
+                  session.say(std::string("PASS ") + PASSWORD);
+                  while (!end.stop_requested() && session.say("NOOP").starts_with("200")) {
+                      signed_in_ = true;
+                      ::usleep(10'000);
+                  }
+              }
+          }) {
+        while (!signed_in_) ::usleep(10'000);
+    }
+
+  private:
+    std::atomic<bool> signed_in_ = false;
+    std::jthread thread_;
 };
 
 // Sends a file of 3 MB to "backup" in a few seconds.

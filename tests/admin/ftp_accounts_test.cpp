@@ -187,6 +187,7 @@ TEST_F(Admin, AccountsFollowTheSettingsToAnotherHost) {
         panel.start();
     };
     const auto remove_accounts = [&] {
+        panel.kill();  // it would notice
         for (const std::string& name : names) run({"userdel", name});
         run({"groupdel", "tg-alice"});
         remove_file(USERLIST_FILE);
@@ -200,6 +201,16 @@ TEST_F(Admin, AccountsFollowTheSettingsToAnotherHost) {
     run({"userdel", "laptop"});
     restart_on("second");
     EXPECT_EQ(account("laptop"), "") << "somebody has deleted it by hand";
+
+    remove_accounts();
+    restart_on("second");
+    EXPECT_EQ(account("phone"), phone) << "hosts made from one image have one id";
+    panel.kill();
+    remove_file(USERLIST_FILE);
+    run({"chpasswd"}, {.input = "phone:another\n"});
+    restart_on("second");
+    EXPECT_EQ(account("phone"), phone) << "the host had it before the settings came";
+    EXPECT_EQ(storage::read_userlist(), std::vector<std::string>{"phone"});
 
     remove_accounts();
     run({"useradd", "-U", "-u", split(phone, ":").at(2), "somebody"});
@@ -273,12 +284,26 @@ TEST_F(Admin, ANewFolderInAnothersHomeGoesToTheNewAccount) {
     make_folders(at("alice/shared/old"));
     run({"chown", "outer:tg-alice", at("alice/shared/old")});
     add(alice, "guest", "shared/old");
-    EXPECT_EQ(owner(at("alice/shared/old")), "outer:tg-alice 750");
-    // An account that comes later keeps its hands off the mode too.
-    run({"chmod", "770", at("alice/shared")});
+    EXPECT_EQ(owner(at("alice/shared/old")), "outer:tg-alice 770");
     alice.post("/users/edit?username=inner", {{"folder_select", "shared"}});
     EXPECT_EQ(split(entry("inner"), ":").at(5), at("alice/shared"));
     EXPECT_EQ(owner(at("alice/shared")), "outer:tg-alice 770");
+}
+
+// An administrator brings a file back from a copy.
+TEST_F(Admin, WhatRootPutIntoAHomeIsTheAccountsAfterEachStart) {
+    add(alice, "laptop");
+    make_folders(at("alice/laptop/back"));
+    for (const char* name : {"first", "second"}) {
+        const std::string file = at("alice/laptop/back/") + name;
+        replace_file(file, "x", 0600);
+        panel.kill();
+        panel.start();
+        const std::string wanted = "laptop:tg-alice 640";
+        for (const double end = steady_now() + 10; owner(file) != wanted && steady_now() < end;)
+            ::usleep(10'000);
+        EXPECT_EQ(owner(file), wanted);
+    }
 }
 
 TEST_F(Admin, AnAccountFurtherUpLeavesTheWayToTheOthersOpen) {
@@ -538,30 +563,46 @@ TEST_F(Admin, APowerCutLeavesNothingToAnAccountThatWent) {
     }
 }
 
-TEST_F(Admin, ABackupThatIsRunningKeepsItsAccount) {
+TEST_F(Admin, ABackupThatIsRunningKeepsItsFolder) {
     const FtpService service;
     add(alice, "laptop");
-    add(alice, "phone");
-    const std::string phone = run({"getent", "shadow", "phone"}).out;
     SlowBackup backup("laptop", PASSWORD, at("alice/laptop"));
-    const std::string refused =
-        alice.said(alice.post("/users/delete", {{"username", "laptop"}, {"purge", "1"}}));
-    EXPECT_NE(refused.find("could not be deleted: user laptop is signed in (vsftpd"), refused.npos)
-        << refused;
-    const std::string moved =
-        alice.said(alice.post("/users/edit?username=laptop", {{"folder_select", "phone"}}));
+    const std::string moved = alice.said(alice.post(
+        "/users/edit?username=laptop", {{"folder_select", "__new__"}, {"new_folder", "new"}}));
     EXPECT_TRUE(moved.starts_with("Failed to change folder: user laptop is signed in")) << moved;
-    const std::string kept =
-        admin.said(admin.post("/tenants/delete", {{"username", "alice"}, {"purge", "1"}}));
-    EXPECT_TRUE(kept.starts_with("Tenant 'alice' was not deleted, its data is still there: user"))
-        << kept;
-    // Nothing has gone with the refusals, and the backup arrives.
-    EXPECT_EQ(alice.get("/").status, 200);
-    EXPECT_EQ(run({"getent", "shadow", "phone"}).out, phone);
     EXPECT_EQ(backup.wait().status, 0);
     EXPECT_EQ(stat_of(at("alice/laptop/backup"))->st_size, 3 << 20);
+}
+
+TEST_F(Admin, WhoeverStaysConnectedCanBeDeleted) {
+    const FtpService service;
+    for (const char* name : {"laptop", "phone", "camera"}) add(alice, name);
+    for (const char* page : {"/", "/tenants"})
+        EXPECT_TRUE(admin.get(page).has("running is broken off")) << page;
+    const Device camera("camera"), twin("camera"), phone("phone");
+    EXPECT_EQ(alice.said(alice.post("/users/delete", {{"username", "camera"}, {"purge", "1"}})),
+              "Account 'camera' deleted. Its folder and all data were permanently removed.");
+    SlowBackup backup("laptop", PASSWORD, at("alice/laptop"));
     EXPECT_EQ(admin.said(admin.post("/tenants/delete", {{"username", "alice"}, {"purge", "1"}})),
               "Tenant 'alice' deleted with all data (2 FTP account(s) and its folder removed).");
+    EXPECT_NE(backup.wait().status, 0);
+    EXPECT_FALSE(exists(at("alice")));
+}
+
+// Somebody has started it on the host by hand, for instance.
+TEST_F(Admin, AProgramThatIsNoSessionKeepsItsAccount) {
+    add(alice, "laptop");
+    const std::string before = run({"getent", "shadow", "laptop"}).out;
+    run({"sh", "-c", "setpriv --reuid=laptop --clear-groups sleep 60 >/dev/null 2>&1 &"});
+    const std::string kept =
+        alice.said(alice.post("/users/delete", {{"username", "laptop"}, {"purge", "1"}}));
+    EXPECT_TRUE(kept.starts_with(
+        "Account 'laptop' could not be deleted: user laptop is signed in (sleep, process"))
+        << kept;
+    EXPECT_TRUE(kept.ends_with("Try again when that has ended. A restart of the box ends it, too."))
+        << kept;
+    EXPECT_EQ(run({"getent", "shadow", "laptop"}).out, before);
+    run({"pkill", "-u", "laptop"});  // on this test's own host
 }
 
 TEST_F(Admin, AnAccountStaysWhileItsDiskIsAway) {
@@ -575,10 +616,46 @@ TEST_F(Admin, AnAccountStaysWhileItsDiskIsAway) {
     replace_file("/etc/fstab", "");
 }
 
+// For a minute nobody knows that it fails.
+TEST_F(Admin, ADiskThatStopsAnsweringHoldsUpNoOtherAccounts) {
+    make_folders(at("datastore1/new"));
+    add(admin, "nas", "datastore1/nas");
+    add(alice, "laptop");
+    make_folders(at("alice/old"));
+    const std::string before = run({"getent", "shadow", "laptop"}).out;
+    std::vector<std::future<testing::Reply>> stuck;
+    std::future<testing::Reply> account, folder;
+    const testing::DeadServer disk(at("datastore1"));
+    for (const auto& [path, form] : std::vector<std::pair<std::string, Values>>{
+             {"/users/add",
+              {{"username", "late"}, {"password", PASSWORD}, {"folder_select", "datastore1/new"}}},
+             {"/users/edit?username=nas", {{"folder_select", "alice"}}},
+             {"/users/edit?username=laptop", {{"folder_select", "datastore1/new"}}},
+             {"/users/reset", {{"username", "nas"}, {"password", PASSWORD}}},
+             {"/users/delete", {{"username", "nas"}, {"purge", "1"}}}})
+        stuck.push_back(std::async(
+            std::launch::async, [=, client = admin]() mutable { return client.post(path, form); }));
+    ::usleep(500'000);
+    account = std::async(std::launch::async, [client = alice]() mutable {
+        return client.post("/users/reset", {{"username", "laptop"}, {"password", PASSWORD}});
+    });
+    folder = std::async(std::launch::async, [client = alice]() mutable {
+        return client.post("/folders/move", {{"path", storage::path_token("old")},
+                                             {"dest", storage::path_token("laptop")}});
+    });
+    for (auto* other : {&account, &folder})
+        EXPECT_EQ(other->wait_for(std::chrono::seconds(15)), std::future_status::ready);
+    EXPECT_NE(run({"getent", "shadow", "laptop"}).out, before);
+    EXPECT_TRUE(exists(at("alice/laptop/old")));
+}
+
 TEST_F(Admin, ADeletionThatFailsHalfWayIsTakenBack) {
     add(alice, "first");
     add(alice, "second");
-    const std::string before = run({"getent", "shadow", "first"}).out, user = entry("first");
+    const auto password = [](const char* name) {
+        return split(run({"getent", "shadow", name}).out, ":").at(1);
+    };
+    const std::string first = password("first"), second = password("second"), user = entry("first");
     const auto jobs = [&](const std::string& sql) {
         Db stored(join_path(panel.data, "app.db"));
         const auto row = stored.one(sql);
@@ -588,14 +665,15 @@ TEST_F(Admin, ADeletionThatFailsHalfWayIsTakenBack) {
     jobs("INSERT INTO jobs (id, owner, script) VALUES ('1', 'alice', 'echo')");
     const std::string tool = "/usr/local/sbin/userdel";
     replace_file(tool,
-                 "#!/bin/sh\n[ $1 = second ] || exec /usr/sbin/userdel \"$@\"\n"
+                 "#!/bin/sh\n[ $2 = second ] || exec /usr/sbin/userdel \"$@\"\n"
                  "echo full >&2; exit 1\n",
                  0755);
     EXPECT_EQ(admin.said(admin.post("/tenants/delete", {{"username", "alice"}, {"purge", "1"}})),
               "Tenant 'alice' was not deleted, its data is still there: full");
     remove_file(tool);
     EXPECT_EQ(entry("first"), user);
-    EXPECT_EQ(split(run({"getent", "shadow", "first"}).out, ":").at(1), split(before, ":").at(1));
+    EXPECT_EQ(password("first"), first);
+    EXPECT_EQ(password("second"), second);
     EXPECT_EQ(storage::read_userlist(), (std::vector<std::string>{"first", "second"}));
     EXPECT_EQ(panel.signed_in("alice").get("/").status, 200);
     EXPECT_EQ(jobs("SELECT script FROM jobs"), "echo");

@@ -1,5 +1,7 @@
 // An FTP session is kept in its account's home by the root that it has. It would be free as soon as
 // the folder in which it stands lies elsewhere: from there ".." leads up to the host's own root.
+#include <future>
+
 #include "admin/fixture.h"
 #include "admin/ftp.h"
 #include "core/db.h"
@@ -73,6 +75,46 @@ TEST_F(Sessions, EndWithTheirPassword) {
               "Password updated for 'laptop'.");
     EXPECT_FALSE(thief.say("NOOP").starts_with("200"));
     EXPECT_TRUE(other.say("NOOP").starts_with("200"));
+    EXPECT_EQ(
+        alice.said(alice.post("/users/edit?username=phone", {{"password", "a better password"},
+                                                             {"folder_select", "__new__"},
+                                                             {"new_folder", "new"}})),
+        "Account 'phone' updated (password, folder).");
+    for (const char* page : {"/", "/users/edit?username=phone"})
+        EXPECT_TRUE(alice.get(page).has("A new password breaks off")) << page;
+}
+
+// Two devices in one folder, and one in a folder of the first.
+TEST_F(Sessions, ShareTheFolderThatWasChosenForBoth) {
+    const auto run_as = [](const char* account, const std::string& commands) {
+        const RunResult result = FtpService::session(account, PASSWORD, commands);
+        EXPECT_EQ(result.status, 0) << account << ": " << commands << "\n" << result.err;
+    };
+    const std::string store =
+        "put /etc/passwd -o %s; mkdir %s-folder; put /etc/passwd -o %s-folder/a";
+    const auto stores = [&](const char* account, const std::string& name) {
+        run_as(account, replace_all(store, "%s", name));
+    };
+    run_as("laptop", "mkdir -p old/deep; put /etc/passwd -o old/deep/a; put /etc/passwd -o old/b");
+    add(alice, "inner", "laptop/old");
+    add(alice, "phone");
+    alice.post("/users/edit?username=phone", {{"folder_select", "laptop"}});
+    stores("inner", "deep/mine");
+    stores("phone", "old/deep/other");
+    Client(alice).upload("/upload?xhr=1&base=" + path_token("laptop/old"), {{"panel", "x"}});
+    for (const char* file : {"mine", "mine-folder/a", "other", "other-folder/a", "a", "../panel"})
+        for (const auto& [account, folder] :
+             {std::pair{"inner", "deep/"}, {"laptop", "old/deep/"}, {"phone", "old/deep/"}}) {
+            const std::string path = std::string(folder) + file;
+            run_as(account, "cat " + path + "; put /etc/group -o " + path);
+        }
+    run_as("laptop", "rm -r old/deep/mine-folder old/deep/other-folder; rm old/panel");
+    run_as("inner", "rm deep/other deep/a");
+    // Who has a folder to himself still has.
+    add(alice, "alone", "laptop/alone");
+    run_as("alone", "mkdir new");
+    for (const char* folder : {"alone", "alone/new"})
+        EXPECT_EQ(owner(at(std::string("alice/laptop/") + folder)), "alone:tg-alice 750");
 }
 
 // Whatever way there may be: by hand, or by a scheduled job.
@@ -111,7 +153,7 @@ TEST_F(Sessions, LeaveRoomForOtherAddresses) {
 }
 
 // Who is signed in needs no password: one session could fill the disk of all others.
-TEST(QuotaSessions, EndWhenTheirTenantStaysOverTheQuota) {
+TEST(QuotaSessions, EndWhenTheyStoreThoughTheirTenantStaysOverTheQuota) {
     init_db();
     CONFIG.update([](json_object& all) {
         all["web_users"] = {{"alice", {{"role", "tenant"}, {"quota_gb", 1}}}};
@@ -121,13 +163,32 @@ TEST(QuotaSessions, EndWhenTheirTenantStaysOverTheQuota) {
     run({"chmod", "755", parent_path(STORAGE_ROOT)});
     storage::AccountChanges().create("laptop", PASSWORD, home);
     const FtpService service;
-    FtpSession session("laptop", PASSWORD);
+    FtpSession idle("laptop", PASSWORD), busy("laptop", PASSWORD);
     run({"truncate", "-s", "2G", home + "/big"});
+    replace_file(home + "/lost", std::string(4 << 20, 'x'));
+    auto restore = std::async(std::launch::async, [] {
+        return FtpService::session("laptop", PASSWORD,
+                                   "set net:limit-rate 500000; cat lost >/dev/null");
+    });
+    SlowBackup backup("laptop", PASSWORD, home);
     storage::sweep_quotas();
-    EXPECT_TRUE(session.say("NOOP").starts_with("200")) << "what is running may come to its end";
+    const auto size = [&] { return stat_of(home + "/backup")->st_size; };
+    const auto before = size();
+    ::sleep(1);
+    EXPECT_GT(size(), before) << "what is running may come to its end";
     storage::sweep_quotas();
-    session.say("NOOP");
-    EXPECT_EQ(session.say("NOOP"), "");
+    EXPECT_FALSE(backup.wait().ok());
+    EXPECT_LT(size(), 3 << 20);
+    const RunResult restored = restore.get();
+    EXPECT_TRUE(restored.ok()) << restored.err;
+    EXPECT_TRUE(idle.say("NOOP").starts_with("200"));
+
+    // Folders take no bytes.
+    storage::sweep_quotas();
+    busy.say("MKD more");
+    storage::sweep_quotas();
+    busy.say("NOOP");
+    EXPECT_EQ(busy.say("NOOP"), "");
     run({"userdel", "-f", "laptop"});
     storage::userlist_remove("laptop");
 }

@@ -12,8 +12,10 @@
 #include "platform/folder.h"
 #include "platform/process.h"
 #include "platform/text.h"
+#include "scheduler/running.h"
 #include "storage/ftp_accounts.h"
 #include "storage/path_tokens.h"
+#include "storage/quota.h"
 #include "support/mail_server.h"
 #include "support/panel.h"
 #include "support/trouble.h"
@@ -612,26 +614,60 @@ TEST_F(Tenants, GetANewPasswordOnlyWhenItReachesThem) {
     for (const char* page : {"/tenants", "/tenants/edit/acme"}) EXPECT_TRUE(lacks_mail(page));
 }
 
-// Somebody else's deletion comes first, and the name is given away again.
-TEST(TenantDeletions, SpareTheNextOfThatName) {
-    init_db();
+struct TenantDeletions : ::testing::Test {
     const std::string home = join_path(STORAGE_ROOT, "acme");
-    make_folders(home);
-    const auto tenant_is = [](const char* id) {
+    void SetUp() override {
+        init_db();
+        make_folders(home);
+        tenant_is("former");
+    }
+    static void tenant_is(const char* id) {
         CONFIG.update([&](json_object& all) {
             all["web_users"] = {{"acme", {{"role", "tenant"}, {"id", id}}}};
         });
-    };
-    tenant_is("former");
+    }
+    static std::future<TenantDeletion> begin() {
+        return std::async(std::launch::async, [] { return delete_tenant("acme", true); });
+    }
+};
+
+// Somebody else's deletion comes first, and the name is given away again.
+TEST_F(TenantDeletions, SpareTheNextOfThatName) {
     std::future<TenantDeletion> late;
     {
         const storage::AccountChanges others;
-        late = std::async(std::launch::async, [] { return delete_tenant("acme", true); });
+        late = begin();
         ::usleep(300'000);
         tenant_is("next");
     }
     EXPECT_FALSE(late.get().refusal.empty());
     EXPECT_TRUE(accounts::is_tenant("acme") && is_folder(home));
+}
+
+// His script can take a minute to end.
+TEST_F(TenantDeletions, KeepNobodyFromHisFolders) {
+    ASSERT_EQ(scheduler::take_slot({.id = "slow", .owner = "acme"}), scheduler::Slot::taken);
+    auto deletion = begin();
+    ::usleep(300'000);
+    auto other = std::async(std::launch::async, [] { storage::no_account_changes(); });
+    EXPECT_EQ(other.wait_for(std::chrono::seconds(5)), std::future_status::ready);
+    scheduler::free_slot("slow");
+    EXPECT_EQ(deletion.get().refusal, "");
+}
+
+// Where the power goes in between, a tenant without a home seems to be on a missing disk: nobody could
+// delete him with his data any more.
+TEST_F(TenantDeletions, TakeTheTenantBeforeTheLastOfHisHome) {
+    replace_file(home + "/folder", "x");
+    std::future<TenantDeletion> deletion;
+    storage::with_quota_lock([&] {  // he is forgotten under it
+        deletion = begin();
+        while (exists(home + "/folder")) ::usleep(1000);
+        ::usleep(100'000);
+        EXPECT_TRUE(is_folder(home));
+    });
+    EXPECT_EQ(deletion.get().refusal, "");
+    EXPECT_FALSE(exists(home));
 }
 
 }  // namespace

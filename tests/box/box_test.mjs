@@ -158,6 +158,9 @@ client.storbinary("STOR of-a-script", io.BytesIO(b"x"))`, address, name, word);
                 { encoding: "utf8", timeout: 60e3, env: { ...process.env, SSH_ASKPASS: ask, SSH_ASKPASS_REQUIRE: "force" } }).stderr;
     const rule = "/etc/ssh/sshd_config.d/zarnstorage-ftp.conf";
     assert.match(tunnel(), /Permission denied/);
+    // An administrator's own settings don't look into that folder; an upgrade sees to it.
+    inside("sh", "-c", "sed -i /^Include/d /etc/ssh/sshd_config && /opt/zarnstorage/deploy/set-up-host && systemctl restart ssh");
+    assert.match(tunnel(), /Permission denied/);
     inside("sh", "-c", `mv ${rule} /root/rule && systemctl restart ssh`);
     assert.match(tunnel(), /Authenticated to/, "it isn't our rule that keeps them out");
     inside("sh", "-c", `mv /root/rule ${rule} && systemctl restart ssh`);

@@ -33,6 +33,18 @@ panelTest("the page begins with a list that leads to every card", { web_users: {
     assert.ok(await form.locator(`[name=${tick}]`).isChecked());
   }
 
+  // One of yesterday is shown as it is today: else a second click would switch off what somebody has
+  // switched on since.
+  const firewall = page.locator("#fwform"), list = firewall.locator("[name=allow]"), now = await list.inputValue();
+  await firewall.locator("[name=shown]").evaluate((field) => { field.value = "yesterday"; });
+  await firewall.locator("[name=fw_enable]").uncheck();
+  await list.fill("192.0.2.1");
+  await firewall.locator("button").click();
+  await page.locator(".flash", { hasText: "This is how they are now" }).waitFor();
+  await page.waitForLoadState();
+  assert.ok(await firewall.locator("[name=fw_enable]").isChecked());
+  assert.equal(await list.inputValue(), now);
+
   // A test mail takes what is saved: what was typed would be lost, and seem to have been tried.
   const test = page.locator("form:has([value=smtptest]) button");
   await page.fill("#smtphost", "mail.backup.example");

@@ -364,6 +364,9 @@ TEST_F(Folders, ThatOthersDependOnStay) {
               "This is an FTP account's main folder — rename it by editing the account.");
     EXPECT_EQ(rename(admin, "alice", "b"),
               "This is a tenant's area — manage it from the Tenants page.");
+    for (const char* name : {"b", "bob", "bob.vault"})  // he must not learn who else is there
+        EXPECT_EQ(rename(alice, "", name),
+                  "This is a tenant's area — manage it from the Tenants page.");
     EXPECT_EQ(move(alice, "x", "x/y"), "You can't move a folder into itself.");
     EXPECT_EQ(move(alice, "x", "backups"), "A folder named 'x' already exists there.");
     make_folders(at("plain"));
@@ -385,6 +388,8 @@ TEST_F(Folders, SelectionsMoveWithoutReplacing) {
     EXPECT_EQ(move_all(alice, {}, "in"), "Everything selected is already in that folder.");
     EXPECT_EQ(move_all(alice, {"in"}, "in/folder"),
               "Nothing moved — 1 item(s) could not be moved.");
+    const Values away{{"dest", path_token("bob")}, {"srcs", path_token("datastore1/x")}};
+    EXPECT_TRUE(admin.follow(admin.post("/move", away)).has("Its disk is missing."));
 
     ASSERT_TRUE(run({"mount", "-t", "tmpfs", "-o", "size=64k", "disk", at("alice/in")}).ok());
     replace_file(at("alice/large"), std::string(1 << 20, 'x'));

@@ -152,11 +152,12 @@ TEST_F(UploadLinks, TakeFilesUnderCleanFreeNames) {
     } cases[] = {{"a b.txt", "200 ok"},         {"a b.txt", "200 ok"},
                  {"../../etc/x.txt", "200 ok"}, {"setup.exe.txt", "200 ok"},
                  {"Report.EXE", "400 blocked"}, {"...", "400 Bad file name."},
-                 {"passwd", "400 invalid"}};
+                 {"passwd", "400 invalid"},     {"Договор.docx", "200 ok"}};
     for (const auto& c : cases) EXPECT_EQ(send(link, c.name, c.name), c.told) << c.name;
     EXPECT_EQ(told(guest.upload(link, {}, {{"file", "text"}})), "400 No file.");
-    EXPECT_EQ(names_in("alice/in"), (std::vector<std::string>{"a_b (1).txt", "a_b.txt", "etc_x.txt",
-                                                              "passwd", "setup.exe.txt"}));
+    EXPECT_EQ(names_in("alice/in"),
+              (std::vector<std::string>{"a_b (1).txt", "a_b.txt", "etc_x.txt", "passwd",
+                                        "setup.exe.txt", "Договор.docx"}));
     EXPECT_EQ(read_file(at("alice/in/a_b (1).txt")), "a b.txt");
     EXPECT_NE(
         panel.log().find("upload-link " + id_of(link).substr(0, 12) + ": a_b (1).txt (7 B) from"),
@@ -263,13 +264,13 @@ TEST_F(UploadLinks, ReachNoFurtherThanTheirMaker) {
 TEST_F(UploadLinks, CountAgainstTheQuotaOfTheirMaker) {
     const std::string link = make();
     replace_file(at("alice/large"), "");
-    ASSERT_EQ(truncate(at("alice/large").c_str(), DEFAULT_QUOTA_GB * GB - 1000), 0);
+    ASSERT_EQ(truncate(at("alice/large").c_str(), DEFAULT_QUOTA_GB * GB - 50'000), 0);
     panel.kill();
     db([](Db& d) {
         d.run("UPDATE users SET quota_gb = ? WHERE username = 'alice'", DEFAULT_QUOTA_GB);
     });
     panel.start();
-    EXPECT_EQ(send(link, "a.txt", std::string(2000, 'x')), "400 quota");
+    EXPECT_EQ(send(link, "a.txt", std::string(60'000, 'x')), "400 quota");
     EXPECT_EQ(send(link, "a.txt", std::string(200000, 'x')), "413 quota");
     EXPECT_EQ(send(link, "a.txt", std::string(500, 'x')), "200 ok");
 }

@@ -89,6 +89,7 @@ TEST_F(UrlFetch, StoresWhatItFetchesUnderAName) {
     EXPECT_EQ(name(base + "/a/my%20photo.jpg?size=1.exe#x"), "my_photo.jpg");
     EXPECT_EQ(name("HTTP" + base.substr(4) + "/my%20photo.jpg"), "my_photo (1).jpg");
     EXPECT_EQ(read_file(panel.storage + "/alice/in/my_photo (1).jpg"), "text of /my%20photo.jpg");
+    EXPECT_EQ(name(base + "/" + percent_encode("Фото.jpg")), "Фото.jpg");
     const std::string redirected = name(base + "/to/" + percent_encode(base + "/b.png"));
     EXPECT_EQ(read_file(panel.storage + "/alice/in/" + redirected), "text of /b.png");
 

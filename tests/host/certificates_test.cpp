@@ -90,7 +90,7 @@ TEST_F(Certificates, AreRequestedAndRenewedUnderTheNameOfTheBoxAlone) {
     EXPECT_EQ(renewed("box.example"), 0);
     EXPECT_EQ(in_use(), wanted);
     EXPECT_EQ(read_file(folder_ / "commands"),
-              "systemctl reload-or-restart apache2\nsystemctl restart vsftpd\n");
+              "systemctl reload-or-restart apache2\nsystemctl try-restart vsftpd\n");
     unsetenv("ZARN_COMMANDS");
 }
 

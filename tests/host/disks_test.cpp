@@ -152,8 +152,10 @@ TEST_F(Disks, ADriveThatTheHostExpectsIsMountedAgainAndNeverErased) {
             EXPECT_EQ(read_file(place + "/backup"), "the only copy");
             sh("umount " + place);
         }
-    replace_file(FSTAB, format("%s%s /srv/storage ext4 noauto 0 0\n", TABLE, partition));
+    replace_file(FSTAB, format("%sUUID=%s /srv/storage ext4 noauto 0 0\n", TABLE, value("UUID")));
     EXPECT_EQ(status(drives_[0]), "busy") << "somebody mounts it when he needs it";
+    replace_file(FSTAB, format("%s%s /media/usb0 auto noauto 0 0\n", TABLE, partition));
+    EXPECT_EQ(status(drives_[0]), "data") << "that is for whatever is plugged in";
 
     replace_file(FSTAB, TABLE);
     std::string seen;
@@ -219,6 +221,8 @@ echo '{"blockdevices": [{"name": "sdx", "path": "/dev/sdx", "type": "disk", "chi
     {"path": "/dev/sdx1", "fstype": "linux_raid_member", "uuid": "of-the-raid"}]}]}')",
                  0755);
     setenv("PATH", (std::string("/dev/shm/answers:") + getenv("PATH")).c_str(), 1);
+    replace_file(FSTAB,
+                 std::string(TABLE) + "/dev/sr0 /media/cdrom0 udf,iso9660 user,noauto 0 0\n");
     EXPECT_EQ(status("/dev/sdx"), "data");
     replace_file(FSTAB, std::string(TABLE) + "UUID=of-the-files /srv/storage ext4 defaults 0 0\n");
     EXPECT_EQ(status("/dev/sdx"), "part");

@@ -4,6 +4,7 @@
 
 #include <cstdio>
 
+#include "core/constants.h"
 #include "core/db.h"
 #include "platform/files.h"
 #include "platform/process.h"
@@ -53,6 +54,41 @@ TEST(Dashboard, GivesAccessBackWithTheViewAfterMakingRoom) {
     const auto page = client.get("/");
     EXPECT_FALSE(page.has("Your FTP access is suspended"));
     EXPECT_TRUE(page.has("This is your own storage limit"));
+}
+
+TEST(Dashboard, SaysWhenItIsTheNumberOfFilesThatIsTooMuch) {
+    json_object alice = Panel::user("alice", "tenant");
+    alice["quota_gb"] = 100'000.0 / double(GB);
+    const Panel panel({{"web_users", {{"alice", alice}}}});
+    Client client = panel.signed_in("alice"), admin = panel.signed_in("admin");
+    const char* why = "too many files and folders";
+    const auto is_said = [&] {
+        return format("%d%d%d", client.get("/").has(why), admin.get("/tenants").has(why),
+                      admin.get("/tenants/edit/alice").has(why));
+    };
+    EXPECT_EQ(is_said(), "000");
+    for (int i = 0; i < 30; i++) make_folders(format("%s/alice/%d", panel.storage, i));
+    EXPECT_EQ(is_said(), "111");
+    EXPECT_EQ(client.said(client.post("/folders/create", {{"folder", "more"}})),
+              "Storage quota exceeded. Delete some files or ask an administrator to raise your "
+              "quota.");
+    replace_file(panel.storage + "/alice/big", std::string(100'001, 'x'));
+    EXPECT_EQ(is_said(), "000");
+}
+
+// Backups fail there, though all pages show much room.
+TEST(Dashboard, TellsTheAdministratorWhichDiskHasNoPlacesForFiles) {
+    const Panel panel({{"web_users", {{"alice", Panel::user("alice", "tenant")}}}});
+    Client admin = panel.signed_in("admin"), alice = panel.signed_in("alice");
+    const std::string disk = panel.storage + "/datastore1";
+    make_folders(disk);
+    ASSERT_EQ(::mount("disk", disk.c_str(), "tmpfs", 0, "nr_inodes=100"), 0);
+    const char* full = "hardly any more files";
+    EXPECT_FALSE(admin.get("/").has(full));
+    for (int i = 0; i < 97; i++) make_folders(format("%s/%d", disk, i));
+    EXPECT_TRUE(admin.get("/").has(full) && admin.get("/").has("<b>" + disk + "</b>"));
+    EXPECT_FALSE(alice.get("/").has(full));
+    ASSERT_EQ(::umount(disk.c_str()), 0);
 }
 
 TEST(Dashboard, IsThereWhileTheDiskBehindTheStorageIsNot) {

@@ -1,5 +1,9 @@
 // The figures of the reports, as the page, the table and the PDF show them.
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/inotify.h>
+
+#include <future>
 
 #include "core/db.h"
 #include "platform/clock.h"
@@ -7,6 +11,7 @@
 #include "platform/process.h"
 #include "platform/text.h"
 #include "support/panel.h"
+#include "support/trouble.h"
 
 namespace zarn::reports {
 namespace {
@@ -82,6 +87,29 @@ TEST_F(Reports, CountWhatEachAccountHolds) {
     for (const char* row : {"many alice 3 3.0 KB", "few alice 1 1.0 KB", "bob tenant — — —"})
         EXPECT_NE(join(split_words(pdf), " ").find(row), pdf.npos) << row << "\n" << pdf;
     for (const char* name : {"few", "many"}) run({"userdel", "-f", name});
+}
+
+// The first one after a start, when nobody has counted yet: that takes minutes.
+TEST_F(Reports, GoThroughTheStorageOnce) {
+    const std::string deep = panel.storage + "/alice/a/b";
+    make_folders(deep);
+    for (int i = 0; i < 5000; i++) open_file(format("%s/alice/%d.txt", panel.storage, i), O_CREAT);
+    const Fd looks(::inotify_init1(IN_CLOEXEC | IN_NONBLOCK));
+    ASSERT_GE(::inotify_add_watch(looks.get(), deep.c_str(), IN_OPEN | IN_CLOSE_NOWRITE), 0);
+    EXPECT_TRUE(admin.get("/reports").has("5000"));
+    char events[4096];
+    const ssize_t size = ::read(looks.get(), events, sizeof events);
+    EXPECT_EQ(size, ssize_t(2 * sizeof(inotify_event))) << "opened and closed";
+}
+
+TEST_F(Reports, SayWhatNobodyKnowsYet) {
+    make_folders(panel.storage + "/alice/many");
+    const testing::DeadServer counting(panel.storage + "/alice/many");
+    auto page = std::async(std::launch::async, [&] {
+        return text_of_page(panel.signed_in("admin").get("/reports").body);
+    });
+    ASSERT_EQ(page.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+    EXPECT_NE(page.get().find("— Total files"), std::string::npos);
 }
 
 TEST_F(Reports, CountSignInsByDayAndBrowser) {

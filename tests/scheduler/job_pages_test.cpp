@@ -7,10 +7,12 @@
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/folder.h"
+#include "platform/process.h"
 #include "platform/text.h"
 #include "scheduler/jobs.h"
 #include "storage/path_tokens.h"
 #include "support/panel.h"
+#include "support/trouble.h"
 
 namespace zarn::scheduler {
 namespace {
@@ -267,6 +269,14 @@ TEST_F(JobPages, OfYesterdayUndoNothing) {
         admin.submit(all, "/scheduler/suspend");
         EXPECT_TRUE(acme.get("/scheduler").has("Job execution is suspended"));
     }
+}
+
+// They may be what fills the disk.
+TEST_F(JobPages, SuspendsJobsWhereThatCantBeSaved) {
+    testing::make_read_only(panel.data);
+    EXPECT_EQ(admin.post("/scheduler/suspend").status, 500);
+    EXPECT_TRUE(admin.get("/scheduler").has("Job execution is suspended"));
+    run({"umount", "-l", panel.data});
 }
 
 TEST_F(JobPages, TimesAreThoseOfTheHostsZone) {

@@ -96,7 +96,7 @@ struct Runs : ::testing::Test {
         EXPECT_EQ(take_slot(job), Slot::taken);
         auto done = std::async(std::launch::async, [job] { run_job(job, Trigger::manual); });
         while (running_units().empty() ||
-               !exists(join_path(owner_job_dir(job.owner), "state/" + job.id + "/begun")))
+               run({"find", owner_job_dir(job.owner), "-name", "begun"}).out.empty())
             std::this_thread::sleep_for(std::chrono::milliseconds(20));
         return done;
     }
@@ -408,7 +408,7 @@ TEST_F(Runs, WhatCouldNotBeDeliveredIsMadeAnew) {
                             end);
         EXPECT_EQ(start(job).status, "ok");
         replace_file(much, "");
-        ::truncate(much.c_str(), (1 << 30) - 400);  // of a quota of 1 GB
+        ::truncate(much.c_str(), (1 << 30) - 4096 - 100);  // beside day1, of 1 GB
         EXPECT_EQ(start(job).status, "error");
         remove_file(much);
         EXPECT_FALSE(exists(at("alice/day2")));
@@ -416,6 +416,27 @@ TEST_F(Runs, WhatCouldNotBeDeliveredIsMadeAnew) {
         EXPECT_TRUE(exists(at("alice/day2")));
         for (const char* day : {"alice/day1", "alice/day2"}) remove_file(at(day));
     }
+}
+
+TEST_F(Runs, WhatAnyOtherEndThrewAwayIsMadeAnewToo) {
+    CONFIG.set("job_timeout_s", 5);
+    Job job = add("");
+    const auto end_with = [&](const std::string& end) {
+        job.script = "cd $STATE_DIR; echo >>days; touch $OUTPUT_DIR/day$(wc -l <days); " + end;
+        job_update(job);
+    };
+    for (const char* end : {"true", "exit 1", "sleep 60", "kill -KILL $$"}) {
+        end_with(end);
+        start(job);
+    }
+    end_with("touch begun; sleep 60");
+    const auto cut_off = start_beside(job);
+    list_leftovers();  // as the next start of the panel does
+    clean_up();
+    cut_off.wait();
+    end_with("true");
+    EXPECT_EQ(start(job).status, "ok");
+    EXPECT_TRUE(exists(at("alice/day2")));
 }
 
 TEST_F(Runs, AtMostTwoAtOnceAndTheThirdStaysDue) {

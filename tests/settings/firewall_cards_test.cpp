@@ -111,13 +111,17 @@ TEST(FirewallCard, AppliesWhatIsValidAndKeepsWhatIsConfirmed) {
     EXPECT_TRUE(member(panel.settings(), "fw_allow").is_null());
 }
 
-TEST(NetworkCard, LinksToAnIPv6HostKeepItsBrackets) {
+TEST(NetworkCard, SparesWhatChangedSinceAndLinksToAnIPv6Host) {
     run({"sh", "-ec",
          "ip link add eth7 type veth peer name eth8; ip addr add 192.0.2.10/24 dev eth7\n"
          "ip link set eth8 up; ip link set eth7 up; ip route add default via 192.0.2.1\n"
          "mkdir -p /etc/network; echo 'iface eth7 inet dhcp' >/etc/network/interfaces"});
     Panel panel;
     Client admin = panel.signed_in("admin");
+    const auto yesterday = admin.get("/settings");
+    run({"ip", "route", "replace", "default", "via", "192.0.2.2"});
+    EXPECT_TRUE(admin.said(admin.submit(yesterday, "", {{"form", "network"}}))
+                    .starts_with("These settings have been changed since you opened the page."));
     const auto page = admin.post(
         "/settings", {{"form", "network"}, {"mode", "static"}, {"address", "192.0.2.20/24"}},
         {{"X-Forwarded-Host", "[fd09::1]:8443"}});

@@ -286,8 +286,8 @@ TEST_F(Accounts, ATenantOverItsQuotaIsLockedOutAndComesBack) {
     account("other", "alice2/o");
     for (const char* name : {"b1", "b2", "other"})
         run({"chpasswd"}, {.input = std::string(name) + ":secret123\n"});
-    alice_has("quota_gb", 1000.0 / double(GB));
-    file("alice/b1/big", 1000);
+    alice_has("quota_gb", 100'000.0 / double(GB));
+    file("alice/b1/big", 100'000 - 2 * 4096);                            // besides two folders
     EXPECT_FALSE(storage::apply_quota_enforcement("alice")->suspended);  // exactly full isn't over
     file("alice/b1/more", 1);
     storage::sweep_quotas();
@@ -299,7 +299,7 @@ TEST_F(Accounts, ATenantOverItsQuotaIsLockedOutAndComesBack) {
     alice_has("quota_gb", 0);
     storage::sweep_quotas();
     EXPECT_FALSE(is_locked("b1") || is_locked("b2"));
-    alice_has("quota_gb", 1000.0 / double(GB));
+    alice_has("quota_gb", 100'000.0 / double(GB));
     storage::sweep_quotas();
     EXPECT_TRUE(is_locked("b1") && is_locked("b2"));
 
@@ -338,8 +338,8 @@ TEST_F(Accounts, WhereNothingChangesNobodyWaitsForTheAccounts) {
         EXPECT_EQ(other.wait_for(std::chrono::seconds(5)), std::future_status::ready);
     });
 
-    alice_has("quota_gb", 1000.0 / double(GB));
-    file("alice/b1/big", 1001);
+    alice_has("quota_gb", 100'000.0 / double(GB));
+    file("alice/b1/big", 100'001);
     EXPECT_TRUE(storage::apply_quota_enforcement("alice")->suspended);
     const std::string tool = "/usr/local/sbin/usermod", mark = at("called");
     replace_file(tool, "#!/bin/sh\ntouch " + mark + "\n", 0755);
@@ -353,8 +353,8 @@ TEST_F(Accounts, AToolThatHangsKeepsNobodyFromHisPages) {
         account(name, std::string("alice/") + name);
         run({"chpasswd"}, {.input = std::string(name) + ":secret123\n"});
     }
-    alice_has("quota_gb", 1000.0 / double(GB));
-    file("alice/b1/big", 1001);
+    alice_has("quota_gb", 100'000.0 / double(GB));
+    file("alice/b1/big", 100'001);
     const std::string tool = "/usr/local/sbin/usermod", calls = at("calls");
     replace_file(tool, "#!/bin/sh\necho >>" + calls + "\nexec sleep 8\n", 0755);
     const double begun = steady_now();
@@ -371,7 +371,7 @@ TEST_F(Accounts, AToolThatHangsKeepsNobodyFromHisPages) {
 TEST_F(Accounts, MillionsOfFilesKeepNobodyWaiting) {
     CONFIG.update([](json_object& all) {
         all["web_users"].get_object()["dora"] = {
-            {"role", "tenant"}, {"quota_gb", 1000.0 / double(GB)}, {"ftp_suspended", true}};
+            {"role", "tenant"}, {"quota_gb", 100'000.0 / double(GB)}, {"ftp_suspended", true}};
     });
     make_folders(at("dora/many"));
     std::future<std::string> home;
@@ -393,7 +393,8 @@ TEST_F(Accounts, MillionsOfFilesKeepNobodyWaiting) {
     EXPECT_EQ(storage::user_storage_bytes("dora"), 300u);
     storage::count_again(at("dora"));
     counting.emplace(at("dora/many"));
-    upload = std::async(std::launch::async, [] { return storage::room_for("dora").reserve(700); });
+    upload =
+        std::async(std::launch::async, [] { return storage::room_for("dora").reserve(90'000); });
     ASSERT_EQ(upload.wait_for(std::chrono::seconds(10)), std::future_status::ready);
     EXPECT_TRUE(upload.get());
     counting.reset();
@@ -403,8 +404,8 @@ TEST_F(Accounts, MillionsOfFilesKeepNobodyWaiting) {
 TEST_F(Accounts, ADiskThatIsAwayEndsNoSuspension) {
     account("b1", "alice/b1");
     run({"chpasswd"}, {.input = "b1:secret123\n"});
-    alice_has("quota_gb", 1000.0 / double(GB));
-    file("alice/b1/big", 1001);
+    alice_has("quota_gb", 100'000.0 / double(GB));
+    file("alice/b1/big", 100'001);
     storage::sweep_quotas();
     const std::string away = STORAGE_ROOT + ".away";
     ASSERT_EQ(rename(STORAGE_ROOT.c_str(), away.c_str()), 0);
@@ -414,9 +415,9 @@ TEST_F(Accounts, ADiskThatIsAwayEndsNoSuspension) {
     // What lies below the mount point isn't hers.
     make_folders(at("alice"));
     replace_file(FSTAB, "UUID=0 " + STORAGE_ROOT + " ext4 nofail 0 0\n");
-    file("alice2/older", 1001);
+    file("alice2/older", 100'001);
     CONFIG.update([](json_object& all) {
-        all["web_users"].at("alice2").as_object()["quota_gb"] = 1000.0 / double(GB);
+        all["web_users"].at("alice2").as_object()["quota_gb"] = 100'000.0 / double(GB);
     });
     storage::sweep_quotas();
     EXPECT_TRUE(storage::tenant_quota_status("alice").suspended && is_locked("b1"));
@@ -430,9 +431,9 @@ TEST_F(Accounts, ADiskThatIsAwayEndsNoSuspension) {
 }
 
 TEST_F(Accounts, AGracePeriodOpensFtpAndTheNoticeListsWhoIsStillOver) {
-    alice_has("quota_gb", 1000.0 / double(GB));
+    alice_has("quota_gb", 100'000.0 / double(GB));
     make_folders(at("alice"));
-    file("alice.vault/big", 1001);
+    file("alice.vault/big", 100'001);
     EXPECT_TRUE(storage::apply_quota_enforcement("alice")->suspended);
     alice_has("quota_grace_until", now() + 100);
     EXPECT_FALSE(storage::apply_quota_enforcement("alice")->suspended);
@@ -447,8 +448,8 @@ TEST_F(Accounts, ASuspensionThatAFullDiskStopsBeginsAgainWithItsMail) {
     const zarn::testing::MailServer server;
     CONFIG.set("smtp", server.settings());
     alice_has("email", "alice@example.org");
-    alice_has("quota_gb", 1000.0 / double(GB));
-    file("alice/big", 2048);
+    alice_has("quota_gb", 100'000.0 / double(GB));
+    file("alice/big", 200'000);
     db([](Db& d) { d.run("ALTER TABLE users RENAME TO full"); });
     EXPECT_FALSE(storage::apply_quota_enforcement("alice")->suspended);  // her pages still open
     db([](Db& d) { d.run("ALTER TABLE full RENAME TO users"); });
@@ -461,8 +462,8 @@ TEST_F(Accounts, TenantsAreToldOnceAnHourInTheirLanguage) {
     CONFIG.set("smtp", server.settings());
     alice_has("email", "alice@example.org");
     alice_has("lang", "ro");
-    alice_has("quota_gb", 1000.0 / double(GB));
-    const auto fill_up = [] { file("alice/big", 2048); };
+    alice_has("quota_gb", 100'000.0 / double(GB));
+    const auto fill_up = [] { file("alice/big", 200'000); };
     const auto make_room = [] { remove_file(at("alice/big")); };
     for (int i = 0; i < 2; i++) {
         fill_up();
@@ -479,7 +480,7 @@ TEST_F(Accounts, TenantsAreToldOnceAnHourInTheirLanguage) {
     EXPECT_EQ(mails[1].header("subject"),
               "ZarnStorage: accesul tău FTP este suspendat (cotă depășită)");
     const std::string text = text_of(mails[1].parsed().at("parts").at(0).at("content"));
-    for (const char* part : {"din limita ta de 1000 B", "Sign in: https://", ":8443/login"})
+    for (const char* part : {"din limita ta de 97.7 KB", "Sign in: https://", ":8443/login"})
         EXPECT_NE(text.find(part), text.npos) << text;
 
     // One that couldn't be sent doesn't hold up the next.

@@ -20,6 +20,8 @@
 namespace zarn::storage {
 namespace {
 
+constexpr size_t BLOCK = 4096;
+
 struct Usages : ::testing::Test {
     void SetUp() override {
         remove_tree(STORAGE_ROOT);
@@ -126,20 +128,43 @@ TEST_F(Usages, StayTrueWhileTheyAreYoung) {
 }
 
 TEST_F(Usages, FitExactlyAndBackupsOverFtpCount) {
-    alice_may_store(1000);
-    file("alice/a", 300);
-    file("alice.vault/b", 200);
-    EXPECT_FALSE(quota_would_exceed("alice", 500));
-    EXPECT_TRUE(quota_would_exceed("alice", 501));
-    EXPECT_TRUE(store("c", 400));
-    EXPECT_FALSE(quota_would_exceed("alice", 100));
-    EXPECT_TRUE(quota_would_exceed("alice", 101));
+    alice_may_store(10 * BLOCK);
+    file("alice/a", 3 * BLOCK);
+    file("alice.vault/b", 2 * BLOCK);
+    EXPECT_FALSE(quota_would_exceed("alice", 5 * BLOCK));
+    EXPECT_TRUE(quota_would_exceed("alice", 5 * BLOCK + 1));
+    EXPECT_TRUE(store("c", 4 * BLOCK));
+    EXPECT_FALSE(quota_would_exceed("alice", BLOCK));
+    EXPECT_TRUE(quota_would_exceed("alice", BLOCK + 1));
     remove_file(at("alice/c"));  // past the panel, over FTP
-    EXPECT_FALSE(quota_would_exceed("alice", 500));
-    file("alice/d", 501);
+    EXPECT_FALSE(quota_would_exceed("alice", 5 * BLOCK));
+    file("alice/d", 5 * BLOCK + 1);
     count_again(at("alice"));
     EXPECT_TRUE(quota_would_exceed("alice", 0));
     EXPECT_FALSE(quota_would_exceed("admin", 1'000'000));
+}
+
+// Millions of them would take all places for files on the disk, and nobody's backups arrive.
+TEST_F(Usages, CountEmptyFilesAndFoldersAgainstTheQuota) {
+    alice_may_store(100 * BLOCK);
+    for (int i = 0; i < 40; i++) make_folders(at("alice/" + std::to_string(i)));
+    for (int i = 0; i < 60; i++) EXPECT_TRUE(store(std::to_string(i) + ".txt", 0)) << i;
+    EXPECT_FALSE(tenant_quota_status("alice").over);
+    EXPECT_FALSE(quota_would_exceed("alice", 0));
+    make_folders(at("alice/0/1"));
+    const QuotaStatus status = tenant_quota_status("alice");
+    EXPECT_TRUE(status.over);
+    EXPECT_EQ(status.used_h, "0 B") << "sizes are those that people know";
+    EXPECT_TRUE(quota_would_exceed("alice", 0));
+}
+
+TEST_F(Usages, AreAskedForOnceInAWhileByWhatIsArriving) {
+    int asked = 0;
+    Reservation upload("a place", [&](Patience) { return asked++, 100'000; });
+    for (int size = 1000; size <= 100'000; size += 1000)
+        EXPECT_TRUE(upload.reserve(uint64_t(size)));
+    EXPECT_LT(asked, 10);
+    EXPECT_FALSE(upload.reserve(100'001));
 }
 
 TEST_F(Usages, WhatIsOnItsWayTakesRoom) {
@@ -158,14 +183,15 @@ TEST_F(Usages, WhatIsOnItsWayTakesRoom) {
 }
 
 TEST_F(Usages, FilesThatArriveTogetherFillAQuotaAndNoMore) {
-    alice_may_store(1000);
+    alice_may_store(100 * BLOCK);
     std::vector<std::thread> senders;
     for (int i = 0; i < 8; i++)
         senders.emplace_back([i] {
-            for (int j = 0; store(std::to_string(i) + "-" + std::to_string(j), 10); j++) continue;
+            for (int j = 0; store(std::to_string(i) + "-" + std::to_string(j), BLOCK); j++)
+                continue;
         });
     for (auto& sender : senders) sender.join();
-    EXPECT_EQ(user_storage_bytes("alice"), 1000u);
+    EXPECT_EQ(user_storage_bytes("alice"), 100 * BLOCK);
 }
 
 }  // namespace

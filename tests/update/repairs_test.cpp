@@ -96,7 +96,7 @@ TEST_F(Repairs, BringTheHostUpToDate) {
     EXPECT_TRUE(is_file("/usr/local/sbin/zarn-ntp-sync"));
     EXPECT_EQ(read_file(VSFTPD_CONF), "# mine\nlocal_umask=027\nlocal_umask=0220\nlisten=YES");
     EXPECT_EQ(status(VSFTPD_CONF).st_mode & 07777, 0600u);
-    EXPECT_EQ(commands(), "systemctl restart vsftpd\nsystemctl daemon-reload\n");
+    EXPECT_EQ(commands(), "systemctl try-restart vsftpd\nsystemctl daemon-reload\n");
 
     payload("deploy/watchdog/zarn-watchdog.dist", "zarn-watchdog", 0);
     payload("deploy/ntp/zarn-ntp-sync.dist", "more", 0);
@@ -135,6 +135,10 @@ TEST_F(Repairs, BringTheHostUpToDate) {
 }
 
 TEST_F(Repairs, KeepFtpSessionsInTheirHomesAndLeaveRoomForOthers) {
+    const std::string rules = "/etc/pam.d/zarnstorage-ftp";
+    replace_file(rules, "");  // as a power cut leaves it: everybody would get in
+    make_folders(join_path(folder.path, "deploy"));
+    replace_file(join_path(folder.path, "deploy/vsftpd.pam"), "only the panel's accounts");
     const std::string closed = "chmod_enable=NO\ncmds_denied=SITE\n",
                       more =
                           "force_dot_files=YES\nuse_localtime=NO\nutf8_filesystem=YES\n"
@@ -155,6 +159,7 @@ TEST_F(Repairs, KeepFtpSessionsInTheirHomesAndLeaveRoomForOthers) {
         EXPECT_EQ(read_file(VSFTPD_CONF), has);
         EXPECT_EQ(commands(), "systemctl daemon-reload\nsystemctl try-restart vsftpd\n");
     }
+    EXPECT_EQ(read_file(rules), "only the panel's accounts");
 }
 
 TEST_F(Repairs, GiveTenantsTimeWhoseVaultCountsNow) {

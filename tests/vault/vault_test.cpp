@@ -274,7 +274,7 @@ TEST_F(Vaults, KeepToTheQuota) {
         panel.kill();                        // and forgets what it measured
         uint64_t used = 0;
         for (const Entry& entry : list_folder(folder))
-            used += uint64_t(lstat_of(folder + "/" + entry.name)->st_size);
+            used += std::max<uint64_t>(4096, lstat_of(folder + "/" + entry.name)->st_size);
         ASSERT_EQ(truncate(ballast.c_str(), off_t(QUOTA - used - room)), 0);
         panel.start();
         unlock(alice, FIRST);
@@ -290,13 +290,14 @@ TEST_F(Vaults, KeepToTheQuota) {
     EXPECT_EQ(store("a", std::string(1000, 'x')).status, 200);
     leave(0);
     EXPECT_EQ(store("b", "").status, 400);
-    leave(1000);
-    EXPECT_EQ(alice.said(alice.upload("/vault/upload", {{"first", "x", "files"},
-                                                        {"second", std::string(1001, 'x'), "files"},
+    leave(8000);
+    const std::string block(4096, 'x');
+    EXPECT_EQ(alice.said(alice.upload("/vault/upload", {{"first", block, "files"},
+                                                        {"second", block, "files"},
                                                         {"third", "x", "files"}})),
               over);
-    EXPECT_EQ(contents(alice),
-              (std::map<std::string, std::string>{{"a", std::string(1000, 'x')}, {"first", "x"}}));
+    EXPECT_EQ(contents(alice), (std::map<std::string, std::string>{{"a", std::string(1000, 'x')},
+                                                                   {"first", block}}));
     umount(folder.c_str());
 }
 
