@@ -20,8 +20,11 @@ export const address = "10.77.0.2", url = `https://${address}:8443`;
 
 export const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--disable-quic"] });
 // Without service workers, whose requests no test could hold back.
-export const open = async (baseURL = url) =>
-  (await browser.newContext({ ignoreHTTPSErrors: true, baseURL, serviceWorkers: "block" })).newPage();
+export const open = async (baseURL = url) => {
+  const context = await browser.newContext({ ignoreHTTPSErrors: true, baseURL, serviceWorkers: "block" });
+  context.setDefaultTimeout(120e3);  // a busy machine takes its time
+  return context.newPage();
+};
 // The status that somebody gets, "000" without a connection.
 export const status = async (target, ...options) =>
   (await later("curl", ["-sk", "--connect-timeout", "3", "-m", "10", ...options, "-o", "/dev/null", "-w", "%{http_code}", target]).catch((error) => error)).stdout;

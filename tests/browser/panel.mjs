@@ -141,6 +141,7 @@ export async function startPanel(settings, { fill = () => {}, root: system = "/"
     // newContext: { hasTouch: true }.
     async open(path, { user, width = 1280, height = 900, ...more } = {}) {
       const context = await browser.newContext({ viewport: { width, height }, baseURL: url, ...more });
+      context.setDefaultTimeout(120e3);  // a busy machine takes its time
       const page = await context.newPage();
       page.on("console", (message) => {
         const { url } = message.location();

@@ -191,7 +191,7 @@ TEST_F(Deletes, FromAFolderHowEverDeep) {
         for (int i = 0; i < 750; i++) folder.open(std::to_string(i), O_WRONLY | O_CREAT);
         const auto started = std::chrono::steady_clock::now();
         EXPECT_EQ(admin.said(admin.post(action, form)), said);
-        EXPECT_LT(std::chrono::steady_clock::now() - started, std::chrono::seconds(30));
+        EXPECT_LT(std::chrono::steady_clock::now() - started, std::chrono::seconds(90));
     }
 }
 

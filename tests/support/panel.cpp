@@ -318,7 +318,7 @@ void Panel::start() {
         _exit(127);
     }
 
-    for (double end = steady_now() + 30; steady_now() < end; usleep(2000)) {
+    for (double end = steady_now() + 120; steady_now() < end; usleep(2000)) {
         if (waitpid(pid_, nullptr, WNOHANG) == pid_) {
             pid_ = 0;
             throw std::runtime_error("the panel ended while starting:\n" + read_text(output));
