@@ -18,8 +18,8 @@ namespace {
 
 constexpr size_t LONGEST_NAME = 255;
 constexpr uint64_t CHECK_EVERY = 1 << 20;
-// Some 50,000 files. Each page, download and change takes the whole index into memory.
-constexpr off_t LONGEST_INDEX = 8 << 20;
+// Some 100,000 files. Each page, download and change takes the whole index into memory.
+constexpr off_t LONGEST_INDEX = 16 << 20;
 
 void check_id(const std::string& bid) {
     if (bid.size() != 32 || bid.find_first_not_of("0123456789abcdef") != bid.npos) fail(404);

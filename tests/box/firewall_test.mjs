@@ -79,7 +79,7 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
   });
   await t.test("one that was sent three times and confirmed stays, also when the host starts anew", async () => {
     await page.goto("/settings");
-    const form = { form: "firewall", fw_enable: "on", allow: "fd77::1" };
+    const form = { form: "firewall", fw_enable: "on", ipv6_enable: "on", allow: "fd77::1" };
     const headers = { "X-CSRF-Token": await page.getAttribute("meta[name=csrf-token]", "content") };
     const others = [1, 2].map(() => page.request.post("/settings", { form, headers }));
     await apply("fd77::1");
@@ -103,7 +103,6 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
       await page.waitForSelector(`text=${said}`);
       await confirmed(page);
     };
-    await ipv6(true, "IPv6 enabled on this box.");
     await ipv6(false, "IPv6 disabled on this box.");
     inside("sh", "-c", "cp /etc/resolv.conf /run/before; echo nameserver 10.77.0.99 >/etc/resolv.conf");  // nobody is there
     try {

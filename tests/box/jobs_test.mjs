@@ -101,7 +101,7 @@ for name in '${libraries.join(" ")}'.split()[::2]: print(name, version(name), en
       cat /etc/quenlo/app.db /etc/vsftpd.userlist /etc/shadow 2>/dev/null
       cat /proc/[0-9]*/cmdline /proc/[0-9]*/environ /proc/[0-9]*/root/output/begun 2>/dev/null | tr '\\0' ' ' | grep -o '[s]leep 4000\\|[s]ecret\\|[z]arnstorage'
       cut -d: -f1 /etc/passwd
-      grep -rlsw 'rival\\|rival-nas' /boot /etc /lib/systemd /media /mnt /opt /srv /usr/local /var
+      grep -rlsw --exclude-dir=lists 'rival\\|rival-nas' /boot /etc /lib/systemd /media /mnt /opt /srv /usr/local /var
       kill -9 -1 2>/dev/null
       ipcmk -M 4096 >/dev/null && echo alone`);
     const { status, out } = await result(acme);

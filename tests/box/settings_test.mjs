@@ -83,7 +83,7 @@ test("every form of the settings page", async (t) => {
     ["letsencrypt", { domain, email: "me@box.example" }, "Certificate issued & auto-renew scheduled. certificate deployed to Apache + vsftpd.",
      () => assert.match(run("sh", "-c", `openssl s_client -connect ${address}:8443 </dev/null 2>/dev/null`), /CN ?= ?box\.example/)],
     ["ftptls", { allow_plain_ftp: true }, "Plaintext FTP is now allowed",
-     () => assert.match(run("sh", "-c", `curl -sv -m 5 ftp://nobody:x@${address}/ 2>&1 || true`), /^< 530 Permission denied/m)],
+     () => assert.match(run("sh", "-c", `curl -sv -m 5 ftp://nobody:x@${address}/ 2>&1 || true`), /^< 331/m)],
     ["smtp", { host: outside, port: "2525", security: "none", from: "box@box.example" }, "Mail settings saved."],
     ["smtptest", { to: "you@box.example" }, "Test email sent to you@box.example.", () => assert.match(mails.join(), /This is a test email from ZarnStorage/)],
     ["cast", { cast_app_id: "ABCD1234" }, "Cast settings saved."],

@@ -11,7 +11,12 @@ for (const words of ["link add eth7 type veth peer name eth8", "link set eth7 ad
                      "addr add 192.0.2.10/24 dev eth7", "link set eth8 up", "link set eth7 up", "route add default via 192.0.2.1"])
   execFileSync("ip", words.split(" "));
 
-panelTest("time, address and disks", async (panel) => {
+// The panel sets the time zone itself where the host's own tool doesn't.
+const answers = "/dev/shm/host/answers";
+mkdirSync(answers, { recursive: true });
+writeFileSync(`${answers}/timedatectl`, "#!/bin/sh\n[ $1 != set-timezone ]\n", { mode: 0o755 });
+
+panelTest("time, address and disks", {}, async (panel) => {
   mkdirSync("/etc/network", { recursive: true });
   writeFileSync("/etc/network/interfaces", "iface eth7 inet dhcp\n");
   const started = Date.now();
@@ -56,4 +61,4 @@ panelTest("time, address and disks", async (panel) => {
   await page.goto("/disks");
   await page.waitForSelector("text=this looks like a test instance");
   await panel.picture(page, "disks");
-});
+}, { env: { ZARN_ANSWERS: answers } });

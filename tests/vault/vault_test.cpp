@@ -460,7 +460,7 @@ TEST_F(Vaults, HaveAListThatEnds) {
     const json meta = saved("vault");
     const std::string id(32, 'a');
     const std::string text =
-        dump_json({{id, {{"name", "large"}, {"more", std::string(9 << 20, 'x')}}}});
+        dump_json({{id, {{"name", "large"}, {"more", std::string(17 << 20, 'x')}}}});
     std::string_view left = text;
     const Fd list(::open(index.c_str(), O_WRONLY | O_TRUNC | O_CLOEXEC));
     vault_encrypt(
