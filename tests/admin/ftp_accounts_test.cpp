@@ -220,6 +220,14 @@ TEST_F(Admin, AccountsFollowTheSettingsToAnotherHost) {
         if (owner(at("alice/phone/backup")) == "phone:tg-alice 640") break;
     EXPECT_EQ(owner(at("alice/phone/backup")), "phone:tg-alice 640") << "not somebody else's";
     run({"userdel", "somebody"});
+
+    remove_accounts();
+    run({"useradd", "-d", "/var/lib/phone", "-s", "/usr/sbin/nologin", "phone"});
+    const std::string service = account("phone");
+    restart_on("fourth");
+    EXPECT_EQ(account("phone"), service) << "that host's own";
+    EXPECT_TRUE(storage::read_userlist().empty());
+    run({"userdel", "phone"});
 }
 
 TEST_F(Admin, ManyFormsAtOnceDontPassTheLimit) {
@@ -370,6 +378,7 @@ std::string shown_on(const std::string& page, const std::string& account) {
 TEST_F(Admin, AnOldPageSparesTheNextAccountOfAName) {
     add(alice, "nas");
     const std::string shown = shown_on(admin.get("/").body, "nas");
+    const auto edited = admin.get("/users/edit?username=nas");
     alice.post("/users/delete", {{"username", "nas"}, {"purge", "1"}});
     Client bob = panel.signed_in("bob");
     add(bob, "nas");
@@ -383,6 +392,7 @@ TEST_F(Admin, AnOldPageSparesTheNextAccountOfAName) {
                       .status,
                   403)
             << path;
+    EXPECT_GE(admin.submit(edited, "", {{"password", "for somebody else"}}).status, 403);
     EXPECT_EQ(run({"getent", "shadow", "nas"}).out, next);
     EXPECT_TRUE(exists(at("bob/nas")));
 }

@@ -322,18 +322,17 @@ TEST_F(Tenants, KeepTheirSignInWhateverStandsOnAHomeFromElsewhere) {
 
 // In another tab the one before him may still be listed, or his address for mails.
 TEST_F(Tenants, AreSparedByPagesThatShowTheFormerOneOfTheirName) {
-    const auto shown_on = [&](const char* page) {
-        const std::string text = admin.get(page).body,
-                          mark = page == std::string("/tenants")
-                                     ? "data-delete=\"acme\" data-shown=\""
-                                     : "name=\"shown\" value=\"";
+    const auto listed_now = [&] {
+        const std::string text = admin.get("/tenants").body,
+                          mark = "data-delete=\"acme\" data-shown=\"";
         const size_t at = text.find(mark);
         return at == text.npos ? ""
                                : text.substr(at + mark.size(),
                                              text.find('"', at + mark.size()) - at - mark.size());
     };
     add("acme");
-    const std::string listed = shown_on("/tenants"), edited = shown_on("/tenants/edit/acme");
+    const std::string listed = listed_now();
+    const auto edited = admin.get("/tenants/edit/acme");
     erase("acme", "1");
     add("acme");
     const json next = record("acme");
@@ -342,15 +341,13 @@ TEST_F(Tenants, AreSparedByPagesThatShowTheFormerOneOfTheirName) {
                                      {{"username", "acme"}, {"purge", "1"}, {"shown", shown}}));
     };
     EXPECT_EQ(erase_on(listed), "Unknown tenant.");
-    EXPECT_EQ(admin.said(admin.post(
-                  "/tenants/edit/acme",
-                  {{"email", "former@b.example"}, {"quota_gb", "1"}, {"shown", edited}})),
-              "Invalid request.");
-    EXPECT_EQ(admin.said(admin.post("/tenants/reset", {{"username", "acme"}, {"shown", edited}})),
-              "Invalid request.");
+    EXPECT_EQ(
+        admin.said(admin.submit(edited, "", {{"email", "former@b.example"}, {"quota_gb", "1"}})),
+        "Invalid request.");
+    EXPECT_EQ(admin.said(admin.submit(edited, "/tenants/reset")), "Invalid request.");
     EXPECT_EQ(record("acme"), next);
     EXPECT_TRUE(exists(at("acme")));
-    EXPECT_EQ(erase_on(shown_on("/tenants")),
+    EXPECT_EQ(erase_on(listed_now()),
               "Tenant 'acme' deleted with all data (0 FTP account(s) and its folder removed).");
 }
 
@@ -487,11 +484,15 @@ TEST_F(Tenants, LeaveTheirDataUnlessToldOtherwise) {
         panel.signed_in("acme").post("/link", {{"path", storage::path_token("backup")}}).as_json();
     const std::string url = text_of(member(made, "url")), link = url.substr(url.find("/dl/"));
     EXPECT_EQ(panel.client().get(link).status, 200);
+    panel.signed_in("acme").post(
+        "/users/add",
+        {{"username", "keeper"}, {"password", "a good password"}, {"folder_select", "__new__"}});
     const std::string kept = erase("acme", "0");
     EXPECT_TRUE(
         kept.starts_with("Tenant 'acme' login removed. Its folder and FTP accounts were kept"))
         << kept;
     EXPECT_TRUE(exists(at("acme/backup")));
+    EXPECT_TRUE(run({"getent", "passwd", "keeper"}).ok()) << "backups go on";
     EXPECT_EQ(member(panel.settings(), "vaults_retired"), json_array{"acme"});
     EXPECT_FALSE(admin.get("/browse/").has("acme.vault"));
     EXPECT_EQ(panel.client().get(link).status, 404) << "who gave it away has no say there any more";

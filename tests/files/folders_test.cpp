@@ -309,18 +309,29 @@ TEST_F(Folders, AreFollowedAfterAPowerCut) {
     add(admin, "nas", "datastore1/nas");
     const std::string file = "alice/laptop/file", moved_file = "datastore1/nas/file";
     replace_file(at(file), "x");
+    const std::string refused = "alice/laptop/photos";  // another one is in its way
+    for (const std::string& folder : {refused, std::string("datastore1/nas/photos")})
+        make_folders(at(folder));
+    const auto add_job = [](const std::string& id, const std::string& output) {
+        db([&](Db& d) {
+            d.run("INSERT INTO jobs(id, owner, name, kind, output) VALUES(?, 'admin', '', '', ?)",
+                  id, output);
+        });
+    };
+    const auto output_of = [](const std::string& id) {
+        return db(
+            [&](Db& d) { return (*d.one("SELECT output FROM jobs WHERE id = ?", id))[0].text(); });
+    };
+    add_job("refused", refused);
     for (const std::string name : {"one", "selected"}) {
         const std::string source = "alice/laptop/" + name, target = "datastore1/nas/" + name;
         make_many(source);
         run({"chown", "-R", "laptop", at(source)});
-        db([&](Db& d) {
-            d.run("INSERT INTO jobs(id, owner, name, kind, output) VALUES(?, 'admin', '', '', ?)",
-                  name, source);
-        });
+        add_job(name, source);
         std::thread moving([&, client = admin]() mutable {
             try {
                 name == "one" ? move(client, source, "datastore1/nas")
-                              : move_all(client, {file, source}, "datastore1/nas");
+                              : move_all(client, {file, refused, source}, "datastore1/nas");
             } catch (const std::exception&) {
                 // The panel is killed meanwhile.
             }
@@ -343,10 +354,8 @@ TEST_F(Folders, AreFollowedAfterAPowerCut) {
             ::usleep(10'000);
         EXPECT_FALSE(exists(at(source))) << "what is left of it looks like the whole";
         EXPECT_EQ(list_folder(at(target)).size(), 20'000u);
-        EXPECT_EQ(db([&](Db& d) {
-                      return (*d.one("SELECT output FROM jobs WHERE id = ?", name))[0].text();
-                  }),
-                  target);
+        EXPECT_EQ(output_of(name), target);
+        EXPECT_EQ(output_of("refused"), refused);
     }
     EXPECT_FALSE(exists(at(file)));
     EXPECT_TRUE(owner(at(moved_file)).starts_with("nas:"));

@@ -189,6 +189,25 @@ TEST_F(UrlFetch, EndsWithItsSession) {
     EXPECT_EQ(list_folder(panel.storage + "/alice").size(), 1u);
 }
 
+// What comes too late would lie on the system's disk, hidden as soon as the other one is back.
+TEST_F(UrlFetch, EndsWithItsDisk) {
+    const std::string disk = panel.storage + "/datastore1";
+    make_folders(disk);
+    auto slow = std::async(std::launch::async, [&, admin = panel.signed_in("admin")]() mutable {
+        return admin
+            .post("/upload_url",
+                  {{"base", storage::path_token("datastore1")}, {"url", base + "/slow"}})
+            .body;
+    });
+    EXPECT_TRUE(comes_true([] { return slow_ones == 1; }));
+    replace_file("/etc/fstab", format("UUID=0 %s ext4 nofail 0 0\n", disk));
+    hurry = true;
+    EXPECT_NE(slow.get().find("Its disk is missing"), std::string::npos);
+    hurry = false;
+    replace_file("/etc/fstab", "");
+    EXPECT_TRUE(list_folder(disk).empty());
+}
+
 // A byte now and then would hold its connection for years.
 TEST_F(UrlFetch, MustntBeTooSlow) {
     Request request({});

@@ -416,6 +416,16 @@ TEST_F(Runs, WhatCouldNotBeDeliveredIsMadeAnew) {
         EXPECT_TRUE(exists(at("alice/day2")));
         for (const char* day : {"alice/day1", "alice/day2"}) remove_file(at(day));
     }
+
+    // Something else is where its folder would be.
+    const Job job =
+        add("cd $STATE_DIR; echo >>days; mkdir $OUTPUT_DIR/in"
+            "; touch $OUTPUT_DIR/in/day$(wc -l <days)");
+    replace_file(at("alice/in"), "");
+    EXPECT_EQ(start(job).status, "error");
+    remove_file(at("alice/in"));
+    EXPECT_EQ(start(job).status, "ok");
+    EXPECT_TRUE(exists(at("alice/in/day1")));
 }
 
 TEST_F(Runs, WhatAnyOtherEndThrewAwayIsMadeAnewToo) {

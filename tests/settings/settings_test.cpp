@@ -293,7 +293,7 @@ TEST(Settings, TheFtpChoiceIsWhatTheServiceWillStartWith) {
     EXPECT_EQ(saved(panel, "allow_plain_ftp"), true) << "the file says so";
     EXPECT_NE(read_file(VSFTPD_CONF).find("force_local_logins_ssl=NO"), std::string::npos);
     remove_file(VSFTPD_CONF);
-    EXPECT_EQ(save(admin, {{"form", "ftptls"}}),
+    EXPECT_EQ(save(admin, {{"form", "ftptls"}, {"allow_plain_ftp", ""}}),
               "Could not read /etc/vsftpd.conf: No such file or directory");
     EXPECT_TRUE(admin.refused);
     EXPECT_EQ(saved(panel, "allow_plain_ftp"), true);
@@ -345,7 +345,7 @@ TEST(Settings, WhatCantBeSavedIsntInForceEither) {
               {"job_mem_mb", "200"},
               {"job_cpu_pct", "50"},
               {"job_runs_keep", "20"}},
-             {{"form", "logging"}},
+             {{"form", "logging"}, {"logging_enable", ""}},
              {{"form", "publicurl"}, {"public_url", "https://new.example"}},
              {{"form", "quotagrace"}, {"quota_grace_days", "9"}},
              {{"form", "timezone"}, {"timezone", "Europe/Bucharest"}},

@@ -20,6 +20,7 @@
 #include "storage/owners.h"
 #include "support/panel.h"
 #include "support/servers.h"
+#include "update/host_setup.h"
 
 namespace zarn::update {
 namespace {
@@ -160,6 +161,20 @@ TEST_F(Repairs, KeepFtpSessionsInTheirHomesAndLeaveRoomForOthers) {
         EXPECT_EQ(commands(), "systemctl daemon-reload\nsystemctl try-restart vsftpd\n");
     }
     EXPECT_EQ(read_file(rules), "only the panel's accounts");
+}
+
+// A package may lack its server today.
+TEST_F(Repairs, SetUpTheHostUntilItHasEverything) {
+    const std::string deploy = join_path(folder.path, "deploy"), to_do = join_path(deploy, "to-do");
+    make_folders(deploy);
+    replace_file(to_do, "");
+    for (const std::string failing : {"install-packages", "set-up-host", "none"}) {
+        for (const std::string script : {"install-packages", "set-up-host"})
+            replace_file(join_path(deploy, script),
+                         script == failing ? "#!/bin/false\n" : "#!/bin/true\n", 0755);
+        set_up_host();
+        EXPECT_EQ(exists(to_do), failing != "none") << failing;
+    }
 }
 
 TEST_F(Repairs, GiveTenantsTimeWhoseVaultCountsNow) {
