@@ -176,7 +176,9 @@ if [ -e apache ]; then
 fi
 port=$(sed -n 's/^Listen //p' /etc/apache2/sites-enabled/zarn-public-dl.conf 2>/dev/null)
 if [ -n "$port" ] && [ "$port" != 8602 ]; then
-    python3 -m http.server --bind 127.0.0.1 $port >/dev/null 2>&1 &
+    python3 -c 'import socket, sys, time
+here = socket.create_server(("127.0.0.1", int(sys.argv[1])), backlog=4000)
+time.sleep(600)' $port >/dev/null 2>&1 &
     echo $! >apache; echo $port >apache-port
     until listens $port; do sleep 0.1; done
 fi)");
