@@ -30,6 +30,7 @@ panelTest("the page begins with a list that leads to every card", { web_users: {
     await form.locator(`[name=${field}]`).fill(corrected);
     await form.locator("button").click();
     await page.getByText(said).first().waitFor();
+    await page.waitForLoadState();  // what was typed comes back at the end of the page
     assert.ok(await form.locator(`[name=${tick}]`).isChecked());
   }
 
