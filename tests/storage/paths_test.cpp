@@ -89,6 +89,8 @@ TEST_F(Confinement, NothingIsGoneWhileItsDiskIsMissing) {
         remove_tree(STORAGE_ROOT + "/" + top);
         EXPECT_THROW(storage::safe_subpath(path, STORAGE_ROOT), OsError) << path;
     }
+    ASSERT_EQ(symlink("bob", (STORAGE_ROOT + "/alice").c_str()), 0);  // as nothing of ours makes it
+    EXPECT_THROW(storage::safe_subpath("alice/new", STORAGE_ROOT), OsError);
 }
 
 // In his own home a tenant's links do what they did; an administrator is led by none of them.
