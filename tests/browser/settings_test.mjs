@@ -1,6 +1,6 @@
 // The settings page as somebody sees it who looks for one setting.
 import assert from "node:assert/strict";
-import { panelTest, user } from "./panel.mjs";
+import { panelTest, passwordOf, user } from "./panel.mjs";
 
 panelTest("the page begins with a list that leads to every card", { web_users: { alice: user("alice") } }, async (panel) => {
   const page = await panel.open("/settings", { user: "admin" });
@@ -67,4 +67,41 @@ panelTest("the page begins with a list that leads to every card", { web_users: {
   const tenant = await panel.open("/settings", { user: "alice", width: 390 });
   assert.equal(await tenant.locator("main > .card").count(), 1);
   await panel.picture(tenant, "settings-tenant");
+});
+
+panelTest("what somebody sends after a night undoes nothing of what others have changed", { web_users: { eve: user("eve", "admin") } }, async (panel) => {
+  const page = await panel.open("/settings", { user: "admin" }), other = await panel.open("/settings", { user: "eve" });
+  const form = (window, name) => window.locator(`form:has([name=form][value=${name}])`);
+  const send = async (name) => {  // his session has ended
+    await page.context().clearCookies();
+    await form(page, name).locator("button").click();
+    await page.locator(".flash.err", { hasText: "Your sign-in has ended" }).waitFor();
+    await page.fill("#username", "admin");
+    await page.fill("#password", passwordOf("admin"));
+    await page.press("#password", "Enter");
+    await page.waitForURL("**/settings");
+    await page.waitForLoadState();
+  };
+  const limit = form(page, "session_timeout");
+  await form(other, "session_timeout").locator("[type=checkbox]").uncheck();
+  await form(other, "session_timeout").locator("button").click();
+  await other.locator(".flash.ok").waitFor();
+  await limit.locator("[type=number]").fill("45");
+  await send("session_timeout");
+  assert.equal(await limit.locator("[type=number]").inputValue(), "45");
+  assert.equal(await limit.locator("[type=checkbox]").isChecked(), false);
+
+  await form(other, "firewall").locator("[name=fw_enable]").check();
+  await form(other, "firewall").locator("[name=allow]").fill("198.51.100.0/24");
+  await form(other, "firewall").locator("button").click();
+  await other.getByText("Firewall rules applied and confirmed.").waitFor();
+  const list = form(page, "firewall").locator("[name=allow]");
+  await list.fill("192.0.2.1");
+  await send("firewall");
+  assert.equal(await list.inputValue(), "192.0.2.1");
+  await form(page, "firewall").locator("button").click();
+  await page.locator(".flash", { hasText: "This is how they are now" }).waitFor();
+  await page.waitForLoadState();
+  assert.match(await list.inputValue(), /^198\.51\.100\.0\/24/);
+  panel.complaints.length = 0;  // the browser names each 400
 });

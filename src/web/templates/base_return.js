@@ -12,6 +12,9 @@
   const isLoneSwitch = (field) => field.matches(".switches [type=checkbox]") &&
     fieldsOf(field.form).every((other) => other === field || other.type === "hidden");
   const stateOf = (field) => /^(checkbox|radio)$/.test(field.type) ? "checked" : "value";
+  // What he left alone may be different by now, and stays so.
+  const isTouched = (field) => field.options ? !field.selectedOptions[0]?.defaultSelected :
+    field[stateOf(field)] !== field[stateOf(field) === "checked" ? "defaultChecked" : "defaultValue"];
 
   const controls = () => [...document.querySelectorAll("main :is(a[href],button,input,select,textarea)")]
     .filter((control) => !control.closest("#flashes"));
@@ -37,7 +40,8 @@
     down: Boolean(document.querySelector("th.srt-d")),
     form: [...document.forms].indexOf(form),
     shape: shapeOf(form),
-    typed: fieldsOf(form).map((field) => field.matches(SECRET) || isLoneSwitch(field) ? null : field[stateOf(field)]),
+    shown: form.elements.shown?.value,
+    typed: fieldsOf(form).map((field) => field.matches(SECRET) || isLoneSwitch(field) || !isTouched(field) ? null : field[stateOf(field)]),
   });
 
   const unfold = (element) => element.closest("details")?.setAttribute("open", "");
@@ -49,7 +53,8 @@
     for (const type of ["input", "change"]) field.dispatchEvent(new Event(type, { bubbles: true }));
   };
 
-  const restore = ({ y, at, filters: texts, sorted, down, form: index, shape, typed }, refused) => {
+  // `shown` is what the page showed into which it was typed, for still_shows().
+  const restore = ({ y, at, filters: texts, sorted, down, form: index, shape, typed }, refused, shown) => {
     const heading = headings()[sorted], form = document.forms[index];
     for (let click = heading ? 1 + down : 0; click; click--) heading.click();
     filters().forEach((input, i) => change(input, texts[i] ?? ""));
@@ -57,6 +62,7 @@
     if (refused && form && shapeOf(form) === shape) {
       unfold(form);
       fieldsOf(form).forEach((field, i) => change(field, typed[i]));
+      if (shown) form.elements.shown.value = shown;
       if (typed.some(Boolean)) form.querySelector(":invalid:not(fieldset)")?.focus({ preventScroll: true });
     }
     if (!y || location.hash) return;
@@ -91,7 +97,7 @@
     if (between && left && !left.between) return keep(WAITING, left);
     if (left?.path === location.pathname) return restore(left, document.querySelector("#flashes .err"));
     const waiting = between ? null : take(WAITING);
-    if (waiting?.path === location.pathname && waiting.user === document.body.dataset.user) restore(waiting, true);
+    if (waiting?.path === location.pathname && waiting.user === document.body.dataset.user) restore(waiting, true, waiting.shown);
   });
 
   // The sign-in that answers a form stands at the form's address, which can't be loaded again.
