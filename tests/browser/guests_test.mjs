@@ -112,6 +112,10 @@ panelTest("what a lost connection interrupted is sent once more, and what failed
     await page.route(/\/(upload\?|up\/)/, async (route) => {
       const sent = /filename="(\d+)#/.exec(route.request().postData())?.[1];
       if (sent === "104") return route.abort();  // whenever it is tried
+      if (sent === "1" && !page.late) {  // the line was down for so long that the server has given up
+        page.late = true;
+        return route.fulfill({ status: 408, body: "" });
+      }
       if (sent !== "0" || page.tried) return route.continue();
       page.tried = true;
       await page.context().setOffline(true);

@@ -38,8 +38,9 @@ const sendOnce = (item, url, headers) => new Promise((done) => {
   };
   request.onloadend = () => {
     clearInterval(watch);
-    const { status } = request;
-    done({ status, stalled, stored: status >= 200 && status < 300, words: wordsOf(request.responseText),
+    const { status } = request, words = wordsOf(request.responseText);
+    // Others on the way answer too, with a 200 and a page of theirs.
+    done({ status, stalled, stored: Boolean(words.ok), words,
            signedOut: Boolean(status && request.getResponseHeader("X-Signed-Out")) });
   };
   request.open("POST", url);
@@ -69,7 +70,7 @@ const sendFile = async (item, { url, page, headers = {} }) => {
     if (outcome.status === 502 || outcome.status === 503) {  // restarting, or busy
       if (!pauses.length) return { words: { error: {{ t("err_503_m")|tojson }}, ...outcome.words } };
       await wait(pauses.shift());
-    } else if (outcome.status) {
+    } else if (outcome.status && outcome.status !== 408) {  // the server heard nothing for long: a break, too
       return outcome;
     } else {
       if (!(await isReadable(item.file))) return unreadable;
