@@ -97,18 +97,20 @@ std::string_view fit(std::string_view stem, size_t rest) {
     return stem.substr(0, size);
 }
 
-// Tries "a.txt", "a (1).txt", "a (2).txt" and so on until `take` has got one.
+// Tries "a.txt", "a (1).txt", "a (2).txt" and so on until `take` has got one. One that is too
+// long for a disk is cut: where it comes from, letters counted, and not their bytes.
 template <class Take>
 std::string first_free(const std::string& name, Take take) {
     if (name.empty() || name == "." || name == ".." || name.find('/') != name.npos)
         throw ValueError("not a file name");
     auto [stem, extension] = split_extension(name);
     if (extension.size() > NAME_MAX / 2) stem = name, extension = "";  // a dot in a long text
-    std::string candidate = name;
-    for (int i = 1; !take(candidate); i++) {
-        std::string end = " (" + std::to_string(i) + ")" + extension;
-        candidate = std::string(fit(stem, end.size())) + end;
-    }
+    const auto with = [&](const std::string& number) {
+        const std::string end = number + extension;
+        return std::string(fit(stem, end.size())) + end;
+    };
+    std::string candidate = with("");
+    for (int i = 1; !take(candidate); i++) candidate = with(" (" + std::to_string(i) + ")");
     return candidate;
 }
 

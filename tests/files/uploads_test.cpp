@@ -41,6 +41,9 @@ struct Uploads : ::testing::Test {
 
 TEST_F(Uploads, LandWhereTheirPathSays) {
     ASSERT_EQ(symlink("x", at("alice/in/link").c_str()), 0);
+    const auto letters = [](size_t number) {  // of two bytes each
+        return replace_all(std::string(number, 'x'), "x", "ж");
+    };
     const struct {
         std::string base, relpath, name, lands;
     } cases[] = {
@@ -49,6 +52,7 @@ TEST_F(Uploads, LandWhereTheirPathSays) {
         {"alice/in", "a/b c/Ünï.txt", "x", "alice/in/a/b_c/Uni.txt"},
         {"alice/in", "..\\x\\.\\y.txt", "x", "alice/in/x/y.txt"},
         {"alice/in", "", "Договор.docx", "alice/in/Договор.docx"},
+        {"alice/in", "", letters(200) + ".docx", "alice/in/" + letters(125) + ".docx"},
         {"alice/in", "写真/Фото/.日本語", "x", "alice/in/写真/Фото/日本語"},
         {"alice/in", "link/new/z.txt", "x", "alice/in/x/new/z.txt"},
         {"alice/in", "../..", "own.txt", "alice/in/own.txt"},
