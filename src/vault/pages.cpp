@@ -177,7 +177,7 @@ Response vault_change() {
 }
 
 Response sign_out() {
-    if (!web::valid_get_csrf()) fail(400);
+    web::require_get_csrf();
     vault_forget_key();
     return web::logout();
 }

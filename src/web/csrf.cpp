@@ -31,8 +31,11 @@ std::string csrf_token() {
     return session().text(TOKEN);
 }
 
-bool valid_get_csrf() {
-    return is_session_token(request().query.get(TOKEN));
+void require_get_csrf() {
+    const std::string token = request().query.get(TOKEN);
+    if (is_session_token(token)) return;
+    if (!token.empty() && !session().text("user").empty()) throw Answered{refuse_old_page()};
+    fail(400);
 }
 
 std::optional<Response> csrf_protect() {

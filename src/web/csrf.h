@@ -9,7 +9,7 @@
 namespace zarn::web {
 
 std::string csrf_token();  // the session's token, made on first use
-bool valid_get_csrf();     // for the GET links that change something: the query carries the token
+void require_get_csrf();   // for the GET links that change something: the query carries the token
 std::optional<Response> csrf_protect();  // request hook: 400 without the token
 
 }  // namespace zarn::web

@@ -14,7 +14,7 @@ constexpr int64_t ONE_YEAR = 31536000;
 }  // namespace
 
 Response set_lang(const std::string& asked) {
-    if (!valid_get_csrf()) fail(400);
+    require_get_csrf();
     const std::string code = is_language(asked) ? asked : "en";
     if (const std::string user = session().text("user"); !user.empty())
         accounts::change_user(user, [&](json_object& record) { record["lang"] = code; });

@@ -115,7 +115,7 @@ Response login() {
 }
 
 Response logout() {
-    if (!valid_get_csrf()) fail(400);
+    require_get_csrf();
     end_session();
     return redirect(url_for("login"));
 }

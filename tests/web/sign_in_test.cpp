@@ -222,7 +222,9 @@ TEST(SignIn, BeginsAnotherSession) {
 TEST(SignIn, EndsWithItsOwnTokenAndInOneBrowser) {
     const Panel panel = with_tenant();
     Client here = panel.signed_in("alice"), elsewhere = panel.signed_in("alice");
-    EXPECT_EQ(here.get("/logout?_csrf=wrong").status, 400);
+    const Reply old_page = here.get("/logout?_csrf=wrong");
+    EXPECT_EQ(old_page.status, 400);
+    EXPECT_TRUE(old_page.has("You have signed in again since you opened that page."));
     EXPECT_EQ(here.get("/").status, 200);
     EXPECT_EQ(here.get("/logout?_csrf=" + here.csrf()).headers.get("Location"), "/login");
     EXPECT_EQ(here.get("/").headers.get("Location"), "/login?next=/");
