@@ -219,6 +219,7 @@ panelTest("every failed upload says why, and no new version of the page breaks o
     "told.txt": [(route) => route.fulfill({ status: 400, json: { ok: false, msg: "No room." } }), "No room."],
     "proxy.txt": [(route) => route.fulfill({ status: 504, ...html }), "That didn't work (504)"],
     "hotel.txt": [(route) => route.fulfill({ status: 200, ...html }), "That didn't work (200)"],
+    "late.txt": [(route) => route.fulfill({ status: 408, ...html }), "Upload failed — the connection dropped. Try again."],
     "lost.txt": [(route) => route.abort(), "Upload failed — the connection dropped. Try again."],
     "token.txt": [(route) => route.continue({ headers: { ...route.request().headers(), "x-csrf-token": "" } }), "That request didn't make sense"],
   };

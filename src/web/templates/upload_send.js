@@ -74,7 +74,7 @@ const sendFile = async (item, { url, page, headers = {} }) => {
       return outcome;
     } else {
       if (!(await isReadable(item.file))) return unreadable;
-      if (breaks++) return outcome.stalled ? { sign: "⏱", words: { error: {{ t("upload_stalled")|tojson }} } } : outcome;
+      if (breaks++) return outcome.stalled ? { sign: "⏱", words: { error: {{ t("upload_stalled")|tojson }} } } : { words: {} };
       // Without a connection, all that wait would fail at once.
       while (!item.over && !(await isBack())) await wait(2000);
     }
