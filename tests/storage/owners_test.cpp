@@ -118,6 +118,17 @@ TEST_F(Accounts, ALinkInPlaceOfAHomeGivesNoFolderAway) {
     EXPECT_EQ(storage::Owners().owning_account(at("new/file")), "moved");
 }
 
+// Every page asks where the accounts live, for as long as such a disk is there.
+TEST_F(Accounts, ADeadDiskHoldsFewOfThoseWhoLookForHomes) {
+    account("b1", "alice/dead/b1");
+    const zarn::testing::DeadServer disk(at("alice/dead"));
+    std::vector<std::jthread> pages;
+    for (int i = 0; i < 40; i++) pages.emplace_back([] { storage::Owners(); });
+    pages.clear();
+    const std::string count = "cat /proc/$PPID/task/*/comm | grep -c homes";
+    EXPECT_LE(parse_int(trim(run({"sh", "-c", count}).out)).value_or(99), 20);
+}
+
 // Its first backup would go with that folder.
 TEST_F(Accounts, NobodyMovesIntoAFolderThatIsBeingDeleted) {
     make_folders(at("alice/old/deep"));
