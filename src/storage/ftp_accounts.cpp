@@ -248,7 +248,11 @@ void finish_leaving() {
     for (const Row& note : db([](Db& d) { return d.all("SELECT * FROM left_homes"); })) {
         const uid_t user = uid_t(note["user"].integer());
         const std::string home = note["home"].text();
-        if (is_away(home)) continue;  // the next time
+        try {
+            require_disk(home);
+        } catch (const OsError&) {
+            continue;  // the next time
+        }
         std::optional<AccountChanges> changes(std::in_place);
         const Owners owners;
         const ClosedFolder closed(home, Closed::stays);

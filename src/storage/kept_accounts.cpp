@@ -7,10 +7,8 @@
 #include "core/db.h"
 #include "core/this_host.h"
 #include "platform/files.h"
-#include "platform/folder.h"
 #include "platform/log.h"
 #include "platform/text.h"
-#include "storage/datastores.h"
 #include "storage/groups.h"
 #include "storage/host_users.h"
 #include "storage/owners.h"
@@ -66,14 +64,6 @@ gid_t make_group(const json& account) {
     return group_id(name).value_or(group_id(FTP_GROUP).value_or(0));
 }
 
-// What lies there has the numbers of other people here. As root's, finish_homes() gives it all to whoever
-// lives there.
-void forget_owner(const std::string& home) {
-    const std::string place = real_path(home);
-    if (is_within(place, STORAGE_ROOT) && is_folder(place) && !is_away(place))
-        Folder(place).give(".", {0, 0, 0751});
-}
-
 // Why it couldn't be made; "" when it is there. A power cut may have left it without its password.
 std::string make_account(const json& account) {
     HostUser user{.name = text_of(member(account, "name")),
@@ -94,13 +84,17 @@ std::string make_account(const json& account) {
         }
         account_tool({"userdel", user.name});
     }
-    const bool same_numbers = !is_taken(user.id) && user.group == int_of(member(account, "group"));
+    const uid_t former = user.id;
     if (is_taken(user.id)) user.id = free_number();
+    // What lies there has the numbers of other people here: finish_homes() gives it to whoever lives there.
+    if (const std::string home = real_path(user.home);
+        is_within(home, STORAGE_ROOT) &&
+        (user.id != former || user.group != int_of(member(account, "group"))))
+        db([&](Db& d) { d.run("INSERT INTO left_homes(user, home) VALUES(?, ?)", former, home); });
     userlist_add(user.name);
     const RunResult made = make_again(user, password);
     if (!made.ok()) return trim(made.err);
     keep_number(user.id);
-    if (!same_numbers) forget_owner(user.home);
     return "";
 }
 
