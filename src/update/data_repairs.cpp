@@ -3,6 +3,7 @@
 #include <dirent.h>
 #include <fcntl.h>
 
+#include <algorithm>
 #include <set>
 
 #include "accounts/users.h"
@@ -74,6 +75,15 @@ bool give_back(const storage::Owners& owners, const std::string& path, const Wal
     return true;
 }
 
+// Whether several accounts store there. A restart may have come while it was opened to the last of them.
+bool is_shared(const storage::Owners& owners, const std::string& home) {
+    const auto top = lstat_of(home);
+    return top && top->st_mode & S_IWGRP &&
+           std::ranges::count_if(owners.accounts(), [&](const storage::FtpAccount& account) {
+               return account.has_unix_user && is_within(home, account.real_home);
+           }) > 1;
+}
+
 }  // namespace
 
 std::string repair_vault_quota_notice() {
@@ -109,6 +119,10 @@ std::string repair_web_folder_owners() {
     for (const std::string& home : homes) {
         if (storage::is_away(home)) {
             away = home;
+            continue;
+        }
+        if (is_shared(owners, home)) {
+            storage::share_home(owners, home);
             continue;
         }
         walk_tree(home, true, [&](const WalkEntry& entry) {

@@ -144,6 +144,30 @@ TEST_F(Admin, APowerCutLeavesNoAccountWithoutItsHome) {
     }
 }
 
+TEST_F(Admin, ARestartLeavesNoFolderHalfShared) {
+    add(alice, "first", "both");
+    const std::string old = at("alice/both/old"), file = old + "/backup";
+    make_folders(old);
+    replace_file(file, "x", 0640);
+    run({"chown", "-R", "first:tg-alice", old});
+    std::optional<testing::DeadServer> many(old);
+    std::thread other([&, client = alice]() mutable {
+        const Values form{
+            {"username", "second"}, {"password", PASSWORD}, {"folder_select", "both"}};
+        EXPECT_THROW(client.post("/users/add", form), std::runtime_error);
+    });
+    for (const double end = steady_now() + 10; owner(at("alice/both")) != "first:tg-alice 770";)
+        if (::usleep(200'000); steady_now() > end) break;
+    panel.kill();
+    other.join();
+    many.reset();
+    panel.start();
+    const std::string wanted = "first:tg-alice 660";
+    for (const double end = steady_now() + 10; owner(file) != wanted && steady_now() < end;)
+        ::usleep(10'000);
+    EXPECT_EQ(owner(file), wanted);
+}
+
 // Whoever got a former account's number would own what it left.
 TEST_F(Admin, NoNumberIsGivenTwice) {
     const auto number = [](const char* name) { return split(entry(name), ":").at(2); };
