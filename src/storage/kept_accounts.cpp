@@ -28,6 +28,7 @@ std::string accounts_of_this_host() {
                             {"group", account.gid},
                             {"group_name", group_name(account.gid)},
                             {"home", account.home},
+                            {"storage", STORAGE_ROOT},
                             {"password", password->second}});
     }
     return dump_json(accounts);
@@ -64,10 +65,17 @@ gid_t make_group(const json& account) {
     return group_id(name).value_or(group_id(FTP_GROUP).value_or(0));
 }
 
+// The storage can lie elsewhere here, on a disk to which "/storage" leads.
+std::string home_here(const json& account) {
+    const std::string home = text_of(member(account, "home")),
+                      storage = text_of(member(account, "storage"), STORAGE_ROOT);
+    return is_within(home, storage) ? STORAGE_ROOT + home.substr(storage.size()) : home;
+}
+
 // Why it couldn't be made; "" when it is there. A power cut may have left it without its password.
 std::string make_account(const json& account) {
     HostUser user{.name = text_of(member(account, "name")),
-                  .home = text_of(member(account, "home")),
+                  .home = home_here(account),
                   .shell = NOLOGIN,
                   .id = uid_t(int_of(member(account, "user"))),
                   .group = make_group(account)};

@@ -236,12 +236,16 @@ TEST_F(Admin, AccountsFollowTheSettingsToAnotherHost) {
     EXPECT_EQ(account("phone"), phone) << "the host had it before the settings came";
     EXPECT_EQ(storage::read_userlist(), std::vector<std::string>{"phone"});
 
-    // Its number is taken there, and the disk comes later.
+    // There the storage lies elsewhere, its number is taken, and the disk comes later.
     remove_accounts();
     run({"useradd", "-U", "-u", split(phone, ":").at(2), "somebody"});
     ASSERT_EQ(::rename(at("alice").c_str(), at("away").c_str()), 0);
+    const std::string elsewhere = panel.storage + "-2";
+    ASSERT_EQ(::rename(panel.storage.c_str(), elsewhere.c_str()), 0);
+    panel.storage = elsewhere;
     restart_on("third");
     EXPECT_EQ(split(account("phone"), ":").at(7), split(phone, ":").at(7));
+    EXPECT_EQ(split(entry("phone"), ":").at(5), at("alice/phone"));
     ASSERT_EQ(::rename(at("away").c_str(), at("alice").c_str()), 0);
     restart_on("third");
     for (const double end = steady_now() + 10; steady_now() < end; ::usleep(10'000))
