@@ -371,6 +371,7 @@ void AccountChanges::remove(const std::vector<std::string>& names) {
                           complaint(result));
         throw;
     }
+    keep_accounts();  // first: the copy would bring back those whom no list names
     for (const std::string& name : names) userlist_remove(name);
 
     // Only now: a device signs in again as soon as it is thrown out.

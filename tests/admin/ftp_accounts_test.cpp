@@ -262,6 +262,32 @@ TEST_F(Admin, AccountsFollowTheSettingsToAnotherHost) {
     run({"userdel", "phone"});
 }
 
+// Without any of them in its list, a host passes for one that has just got the settings of its twin.
+TEST_F(Admin, APowerCutBringsNoDeletedAccountBack) {
+    add(alice, "laptop");
+    const std::string tool = "/usr/local/sbin/userdel", gone = at("gone"), go_on = at("go-on");
+    replace_file(tool,
+                 "#!/bin/sh\n/usr/sbin/userdel \"$@\"\ntouch " + gone + "\nuntil [ -e " + go_on +
+                     " ]; do sleep 0.01; done\n",
+                 0755);
+    std::thread deletion([&, client = alice]() mutable {
+        EXPECT_THROW(client.post("/users/delete", {{"username", "laptop"}, {"purge", "0"}}),
+                     std::runtime_error);
+    });
+    EXPECT_TRUE(appears(gone));
+    {
+        Db busy(join_path(panel.data, "app.db"));
+        busy.run("BEGIN IMMEDIATE");  // nothing more is saved before the cut
+        replace_file(go_on, "");
+        ::usleep(500'000);
+        panel.kill();
+        deletion.join();
+    }
+    remove_file(tool);
+    panel.start();
+    EXPECT_EQ(entry("laptop"), "");
+}
+
 TEST_F(Admin, ManyFormsAtOnceDontPassTheLimit) {
     const std::string before = read_file("/etc/passwd");
     std::string users = before, list;
