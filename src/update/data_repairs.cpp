@@ -75,13 +75,17 @@ bool give_back(const storage::Owners& owners, const std::string& path, const Wal
     return true;
 }
 
-// Whether several accounts store there. A restart may have come while it was opened to the last of them.
+// Whether somebody lives there in a folder of another account. It is opened to him as soon as he comes,
+// unless the panel ends before.
 bool is_shared(const storage::Owners& owners, const std::string& home) {
     const auto top = lstat_of(home);
-    return top && top->st_mode & S_IWGRP &&
-           std::ranges::count_if(owners.accounts(), [&](const storage::FtpAccount& account) {
-               return account.has_unix_user && is_within(home, account.real_home);
-           }) > 1;
+    const auto any = [&](const auto& lives) {
+        return std::ranges::any_of(owners.accounts(), [&](const storage::FtpAccount& account) {
+            return account.has_unix_user && lives(account);
+        });
+    };
+    return top && any([&](auto& one) { return one.uid != top->st_uid && one.real_home == home; }) &&
+           any([&](auto& one) { return one.uid == top->st_uid && is_within(home, one.real_home); });
 }
 
 }  // namespace

@@ -144,23 +144,15 @@ TEST_F(Admin, APowerCutLeavesNoAccountWithoutItsHome) {
     }
 }
 
-TEST_F(Admin, ARestartLeavesNoFolderHalfShared) {
+TEST_F(Admin, APowerCutLeavesNoAccountThatCantStoreInASharedFolder) {
     add(alice, "first", "both");
-    const std::string old = at("alice/both/old"), file = old + "/backup";
-    make_folders(old);
+    const std::string file = at("alice/both/backup"), tool = "/usr/local/sbin/chpasswd";
     replace_file(file, "x", 0640);
-    run({"chown", "-R", "first:tg-alice", old});
-    std::optional<testing::DeadServer> many(old);
-    std::thread other([&, client = alice]() mutable {
-        const Values form{
-            {"username", "second"}, {"password", PASSWORD}, {"folder_select", "both"}};
-        EXPECT_THROW(client.post("/users/add", form), std::runtime_error);
-    });
-    for (const double end = steady_now() + 10; owner(at("alice/both")) != "first:tg-alice 770";)
-        if (::usleep(200'000); steady_now() > end) break;
+    run({"chown", "first:tg-alice", file});
+    replace_file(tool, "#!/bin/sh\nkill -9 $PPID\n", 0755);
+    EXPECT_THROW(add(alice, "second", "both"), std::runtime_error);
+    remove_file(tool);
     panel.kill();
-    other.join();
-    many.reset();
     panel.start();
     const std::string wanted = "first:tg-alice 660";
     for (const double end = steady_now() + 10; owner(file) != wanted && steady_now() < end;)
