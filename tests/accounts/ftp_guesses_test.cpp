@@ -10,12 +10,29 @@
 namespace zarn::accounts {
 namespace {
 
+std::string note(const std::string& who) {
+    return join_path(FTP_GUESSES, who);
+}
+
+void wrong(const char* who, int ago) {
+    make_folders(FTP_GUESSES);
+    replace_file(note(who), format("%d %d\n", MOST_GUESSES, int64_t(steady_now()) - ago));
+}
+
+TEST(FtpGuesses, AreForgottenAfterFiveMinutes) {
+    wrong("camera@192.0.2.1", 280);
+    wrong("camera@192.0.2.2", 320);
+    replace_file(note("camera@192.0.2.3"), "");  // its first password is being checked
+    note_ftp_guesses();
+    EXPECT_TRUE(exists(note("camera@192.0.2.1")));
+    EXPECT_FALSE(exists(note("camera@192.0.2.2")));
+    EXPECT_TRUE(exists(note("camera@192.0.2.3")));
+}
+
 // A camera with an old password is closed out every few minutes, and may knock again before anybody looks.
 TEST(FtpGuesses, AreInTheLogEachTimeSomebodyIsClosedOut) {
-    make_folders(FTP_GUESSES);
     for (int time = 0; time < 2; time++) {
-        replace_file(join_path(FTP_GUESSES, "camera@192.0.2.7"),
-                     format("%d %d\n", MOST_GUESSES, int64_t(steady_now())));
+        wrong("camera@192.0.2.7", 0);
         ::testing::internal::CaptureStderr();
         for (int look = 0; look < 2; look++) note_ftp_guesses();
         const std::string log = ::testing::internal::GetCapturedStderr();
