@@ -406,10 +406,16 @@ void open_homes_to_ftp() {
         if (account.has_unix_user && account.real_home != "/" &&
             !is_within(account.real_home, STORAGE_ROOT))
             places.insert(account.real_home);
+    std::set<std::string> lines;
+    for (const std::string& place : places) lines.insert(format("ReadWritePaths=\"-%s\"\n", place));
+    // What was open stays so: while its disk wakes up, nobody knows where a link leads.
+    const std::string former = exists(unit) ? read_file(unit) : "";
+    for (const std::string& line : split(former, "\n"))
+        if (line.starts_with("ReadWritePaths=")) lines.insert(line + "\n");
     std::string text;
-    for (const std::string& place : places) text += format("ReadWritePaths=\"-%s\"\n", place);
+    for (const std::string& line : lines) text += line;
     if (!text.empty()) text.insert(0, "[Service]\n");
-    if (text == (exists(unit) ? read_file(unit) : "")) return;
+    if (text == former) return;
     make_folders(parent_path(unit));
     replace_file(unit, text);
     accounts::reload_ftp();

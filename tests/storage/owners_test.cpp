@@ -129,6 +129,22 @@ TEST_F(Accounts, ADeadDiskHoldsFewOfThoseWhoLookForHomes) {
     EXPECT_LE(parse_int(trim(run({"sh", "-c", count}).out)).value_or(99), 20);
 }
 
+// The panel starts again at night, and that disk sleeps.
+TEST_F(Accounts, AHomeBehindALinkStaysOpenToFtpWhileItsDiskWakesUp) {
+    const zarn::testing::TempFolder elsewhere;
+    const std::string unit = "/etc/systemd/system/vsftpd.service.d/zarnstorage-homes.conf",
+                      disk = elsewhere / "disk", line = "ReadWritePaths=\"-" + disk + "/b1\"\n";
+    make_folders(disk + "/b1");
+    make_folders(parent_path(unit));
+    replace_file(unit, "[Service]\n" + line);
+    make_folders(at("alice"));
+    ASSERT_EQ(symlink((disk + "/b1").c_str(), at("alice/b1").c_str()), 0);
+    account("b1", "alice/b1");
+    const zarn::testing::DeadServer asleep(disk);
+    storage::open_homes_to_ftp();
+    EXPECT_NE(read_file(unit).find(line), std::string::npos) << read_file(unit);
+}
+
 // Its first backup would go with that folder.
 TEST_F(Accounts, NobodyMovesIntoAFolderThatIsBeingDeleted) {
     make_folders(at("alice/old/deep"));
