@@ -399,22 +399,22 @@ LeavingHome::~LeavingHome() {
 
 void open_homes_to_ftp() {
     const std::string unit = "/etc/systemd/system/vsftpd.service.d/zarnstorage-homes.conf";
-    std::set<std::string> places;
-    if (STORAGE_ROOT != real_path("/storage")) places.insert(STORAGE_ROOT);
+    const std::string former = exists(unit) ? read_file(unit) : "";
+    std::set<std::string> lines;
+    // What was open stays so: while its disk wakes up, nobody knows where a link leads.
+    for (const std::string& line : split(former, "\n"))
+        if (line.starts_with("ReadWritePaths=")) lines.insert(line);
+    const auto open = [&](const std::string& place) {
+        lines.insert(format("ReadWritePaths=\"-%s\"", place));
+    };
+    if (STORAGE_ROOT != real_path("/storage")) open(STORAGE_ROOT);
     const Owners owners;
     for (const FtpAccount& account : owners.accounts())
         if (account.has_unix_user && account.real_home != "/" &&
             !is_within(account.real_home, STORAGE_ROOT))
-            places.insert(account.real_home);
-    std::set<std::string> lines;
-    for (const std::string& place : places) lines.insert(format("ReadWritePaths=\"-%s\"\n", place));
-    // What was open stays so: while its disk wakes up, nobody knows where a link leads.
-    const std::string former = exists(unit) ? read_file(unit) : "";
-    for (const std::string& line : split(former, "\n"))
-        if (line.starts_with("ReadWritePaths=")) lines.insert(line + "\n");
-    std::string text;
-    for (const std::string& line : lines) text += line;
-    if (!text.empty()) text.insert(0, "[Service]\n");
+            open(account.real_home);
+    std::string text = lines.empty() ? "" : "[Service]\n";
+    for (const std::string& line : lines) text += line + "\n";
     if (text == former) return;
     make_folders(parent_path(unit));
     replace_file(unit, text);
