@@ -7,10 +7,8 @@
 #include "core/db.h"
 #include "core/this_host.h"
 #include "platform/files.h"
-#include "platform/folder.h"
 #include "platform/log.h"
 #include "platform/text.h"
-#include "storage/datastores.h"
 #include "storage/groups.h"
 #include "storage/host_users.h"
 #include "storage/owners.h"
@@ -30,6 +28,7 @@ std::string accounts_of_this_host() {
                             {"group", account.gid},
                             {"group_name", group_name(account.gid)},
                             {"home", account.home},
+                            {"storage", STORAGE_ROOT},
                             {"password", password->second}});
     }
     return dump_json(accounts);
@@ -66,18 +65,17 @@ gid_t make_group(const json& account) {
     return group_id(name).value_or(group_id(FTP_GROUP).value_or(0));
 }
 
-// What lies there has the numbers of other people here. As root's, finish_homes() gives it all to whoever
-// lives there.
-void forget_owner(const std::string& home) {
-    const std::string place = real_path(home);
-    if (is_within(place, STORAGE_ROOT) && is_folder(place) && !is_away(place))
-        Folder(place).give(".", {0, 0, 0751});
+// The storage can lie elsewhere here, on a disk to which "/storage" leads.
+std::string home_here(const json& account) {
+    const std::string home = text_of(member(account, "home")),
+                      storage = text_of(member(account, "storage"), STORAGE_ROOT);
+    return is_within(home, storage) ? STORAGE_ROOT + home.substr(storage.size()) : home;
 }
 
 // Why it couldn't be made; "" when it is there. A power cut may have left it without its password.
 std::string make_account(const json& account) {
     HostUser user{.name = text_of(member(account, "name")),
-                  .home = text_of(member(account, "home")),
+                  .home = home_here(account),
                   .shell = NOLOGIN,
                   .id = uid_t(int_of(member(account, "user"))),
                   .group = make_group(account)};
@@ -94,13 +92,17 @@ std::string make_account(const json& account) {
         }
         account_tool({"userdel", user.name});
     }
-    const bool same_numbers = !is_taken(user.id) && user.group == int_of(member(account, "group"));
+    const uid_t former = user.id;
     if (is_taken(user.id)) user.id = free_number();
+    // What lies there has the numbers of other people here: finish_homes() gives it to whoever lives there.
+    if (const std::string home = real_path(user.home);
+        is_within(home, STORAGE_ROOT) &&
+        (user.id != former || user.group != int_of(member(account, "group"))))
+        db([&](Db& d) { d.run("INSERT INTO left_homes(user, home) VALUES(?, ?)", former, home); });
     userlist_add(user.name);
     const RunResult made = make_again(user, password);
     if (!made.ok()) return trim(made.err);
     keep_number(user.id);
-    if (!same_numbers) forget_owner(user.home);
     return "";
 }
 
