@@ -22,7 +22,9 @@
 #include <thread>
 
 #include "platform/clock.h"
+#include "platform/crypto.h"
 #include "platform/errors.h"
+#include "platform/files.h"
 #include "platform/log.h"
 #include "platform/publish.h"
 #include "platform/text.h"
@@ -155,14 +157,25 @@ void set_silence(int socket, int seconds) {
 }
 
 // Clients may read slowly, or not at all: a few that ask for large pages would fill the memory. So these
-// wait in a file.
+// wait in a file; sealed, as they can hold the names of a vault.
 void put_aside(Response& response) {
     const auto* text = std::get_if<std::string>(&response.body);
     if (!text || text->size() <= LARGE_TEXT) return;
+    const std::string key = random_bytes(32);
+    const auto nonce = [](size_t at) { return format("%012d", at); };
     try {
-        Spool spool = new_spool(spool_folder());
-        spool.write(*text);
-        response.body = FileSlice{std::make_shared<Fd>(std::move(spool.fd)), 0, spool.size};
+        const auto spool = std::make_shared<Spool>(new_spool(spool_folder()));
+        const size_t size = text->size();
+        for (size_t at = 0; at < size; at += PACKET)
+            spool->write(gcm_seal(key, nonce(at), std::string_view(*text).substr(at, PACKET)));
+        const auto produce = [=](const Writer& write) {
+            ::lseek(spool->fd.get(), 0, SEEK_SET);
+            for (size_t at = 0; at < size; at += PACKET) {
+                const std::string sealed = read_some(spool->fd.get(), PACKET + GCM_TAG);
+                if (!write(gcm_open(key, nonce(at), sealed).value())) return;
+            }
+        };
+        response.body = Stream{produce, size};
     } catch (const OsError&) {
         // No room there: it goes out all the same.
     }

@@ -59,6 +59,14 @@ class FtpSession {
         ::send(line_.get(), line.data(), line.size(), MSG_NOSIGNAL);
         return reply();
     }
+    bool stores(const std::string& name) {
+        const auto words = split(say("EPSV"), "|");
+        const Fd data = connect(uint16_t(parse_int(words.at(3)).value()));
+        say("STOR " + name);
+        ::send(data.get(), "x", 1, MSG_NOSIGNAL);
+        ::shutdown(data.get(), SHUT_WR);
+        return reply().starts_with("226");
+    }
     std::string reply() {
         std::string line;
         for (char letter; ::recv(line_.get(), &letter, 1, 0) == 1 && letter != '\n';)
@@ -67,9 +75,9 @@ class FtpSession {
     }
 
   private:
-    static Fd connect() {
+    static Fd connect(uint16_t port = 2121) {
         const sockaddr_in service{
-            .sin_family = AF_INET, .sin_port = htons(2121), .sin_addr = {htonl(INADDR_LOOPBACK)}};
+            .sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}};
         for (const double end = steady_now() + 10;;) {  // it may have been started just now
             Fd line(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
             const timeval patience{.tv_sec = 30};

@@ -183,12 +183,25 @@ TEST(QuotaSessions, EndWhenTheyStoreThoughTheirTenantStaysOverTheQuota) {
     EXPECT_TRUE(restored.ok()) << restored.err;
     EXPECT_TRUE(idle.say("NOOP").starts_with("200"));
 
-    // Folders take no bytes.
+    // What arrived while the last measurement went on is nobody's fault.
+    replace_file(home + "/last", "x");
     storage::sweep_quotas();
+    EXPECT_TRUE(idle.say("NOOP").starts_with("200"));
+    // Folders take no bytes.
     busy.say("MKD more");
     storage::sweep_quotas();
     busy.say("NOOP");
     EXPECT_EQ(busy.say("NOOP"), "");
+
+    // Who stayed signed in stores on as soon as there is room.
+    remove_file(home + "/big");
+    storage::sweep_quotas();
+    FtpSession patient("laptop", PASSWORD);
+    run({"truncate", "-s", "2G", home + "/big"});
+    for (int i = 0; i < 2; i++) storage::sweep_quotas();
+    remove_file(home + "/big");
+    storage::sweep_quotas();
+    EXPECT_TRUE(patient.stores("stored"));
     run({"userdel", "-f", "laptop"});
     storage::userlist_remove("laptop");
 }

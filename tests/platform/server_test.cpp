@@ -343,6 +343,17 @@ TEST(Server, KeepsNoLargeAnswersInMemoryForClientsThatDontRead) {
         ASSERT_TRUE(
             stalled.emplace_back().send("GET /large HTTP/1.1\r\nHost: box\r\n\r\n").has_answer());
     EXPECT_LT(peak() - before, 400) << "MB";
+
+    // They wait on the disk, which must not tell what is in a vault.
+    int waiting = 0;
+    for (const Entry& entry : list_folder(format("/proc/%d/fd", ::getpid()))) {
+        const Fd file(::open(("/proc/self/fd/" + entry.name).c_str(), O_RDONLY | O_CLOEXEC));
+        struct stat status {};
+        if (::fstat(file.get(), &status) != 0 || status.st_size < 40 << 20) continue;
+        waiting++;
+        EXPECT_EQ(read_some(file.get(), 1 << 20).find("xxxxxxxx"), std::string::npos);
+    }
+    EXPECT_GT(waiting, 0);
 }
 
 TEST(Server, StreamsAndNeverPassesOffABrokenAnswerAsWhole) {

@@ -9,6 +9,7 @@
 #include "platform/files.h"
 #include "platform/folder.h"
 #include "platform/http.h"
+#include "storage/datastores.h"
 
 namespace zarn::web {
 namespace {
@@ -89,6 +90,8 @@ TEST_F(Confinement, NothingIsGoneWhileItsDiskIsMissing) {
         remove_tree(STORAGE_ROOT + "/" + top);
         EXPECT_THROW(storage::safe_subpath(path, STORAGE_ROOT), OsError) << path;
     }
+    ASSERT_EQ(symlink("bob", (STORAGE_ROOT + "/alice").c_str()), 0);
+    EXPECT_TRUE(storage::is_away(STORAGE_ROOT + "/alice")) << "nothing of ours makes a home a link";
 }
 
 // In his own home a tenant's links do what they did; an administrator is led by none of them.
