@@ -6,6 +6,7 @@
 #include "core/constants.h"
 #include "core/db.h"
 #include "core/this_host.h"
+#include "platform/crypto.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/text.h"
@@ -34,6 +35,19 @@ std::string accounts_of_this_host() {
     return dump_json(accounts);
 }
 
+std::string kept_for(const std::string& host) {
+    const auto kept =
+        db([&](Db& d) { return d.one("SELECT accounts FROM ftp_accounts WHERE host = ?", host); });
+    return kept ? (*kept)[0].text() : "";
+}
+
+// The host notes itself what was kept last. An older release deletes accounts, but doesn't keep them.
+constexpr const char* HOST = "/etc";
+constexpr const char* KEPT = "kept-accounts";
+std::string mark_of(const std::string& accounts) {
+    return hex(sha256(accounts));
+}
+
 bool is_listed(const std::string& name) {
     const auto listed = read_userlist();
     return std::ranges::find(listed, name) != listed.end();
@@ -42,10 +56,9 @@ bool is_listed(const std::string& name) {
 // Hosts that were made from one image have one id. But whoever deletes accounts by hand leaves their
 // names in the list.
 void tell_twins_apart() {
-    const std::string host = this_host();
-    const auto kept =
-        db([&](Db& d) { return d.one("SELECT accounts FROM ftp_accounts WHERE host = ?", host); });
-    const json accounts = kept ? parse_json((*kept)[0].text()) : json_array();
+    const std::string host = this_host(), kept = kept_for(host);
+    if (kept.empty() || note_on(HOST, KEPT) == mark_of(kept)) return;
+    const json accounts = parse_json(kept);
     if (accounts.as_array().empty() ||
         std::ranges::any_of(accounts.as_array(), [](const json& account) {
             return is_listed(text_of(member(account, "name")));
@@ -131,12 +144,12 @@ void keep_accounts() {
     const std::lock_guard guard(lock);
     try {
         const std::string host = this_host(), accounts = accounts_of_this_host();
+        if (kept_for(host) == accounts) return;
         db([&](Db& d) {
-            const auto kept = d.one("SELECT accounts FROM ftp_accounts WHERE host = ?", host);
-            if (kept && (*kept)[0].text() == accounts) return;
             d.run("INSERT OR REPLACE INTO ftp_accounts(host, accounts) VALUES(?, ?)", host,
                   accounts);
         });
+        set_note(HOST, KEPT, mark_of(accounts));
     } catch (const std::exception& error) {  // a full disk, perhaps: the accounts are fine
         log_warning("the FTP accounts aren't kept with the settings: %s", error);
     }

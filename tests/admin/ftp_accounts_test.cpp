@@ -202,11 +202,15 @@ TEST_F(Admin, AccountsFollowTheSettingsToAnotherHost) {
         replace_file("/etc/machine-id", host);
         panel.start();
     };
-    const auto remove_accounts = [&] {
+    const auto change_host = [&] {
         panel.kill();  // it would notice
+        remove_file(USERLIST_FILE);
+        set_note("/etc", "kept-accounts", "");
+    };
+    const auto remove_accounts = [&] {
+        change_host();
         for (const std::string& name : names) run({"userdel", name});
         run({"groupdel", "tg-alice"});
-        remove_file(USERLIST_FILE);
     };
     const std::string laptop = account("laptop"), phone = account("phone");
     remove_accounts();
@@ -221,8 +225,7 @@ TEST_F(Admin, AccountsFollowTheSettingsToAnotherHost) {
     remove_accounts();
     restart_on("second");
     EXPECT_EQ(account("phone"), phone) << "hosts made from one image have one id";
-    panel.kill();
-    remove_file(USERLIST_FILE);
+    change_host();
     run({"chpasswd"}, {.input = "phone:another\n"});
     restart_on("second");
     EXPECT_EQ(account("phone"), phone) << "the host had it before the settings came";
@@ -276,6 +279,15 @@ TEST_F(Admin, APowerCutBringsNoDeletedAccountBack) {
         deletion.join();
     }
     remove_file(tool);
+    panel.start();
+    EXPECT_EQ(entry("laptop"), "");
+}
+
+TEST_F(Admin, AccountsThatAFormerReleaseDeletedStayAway) {
+    add(alice, "laptop");
+    panel.kill();
+    run({"userdel", "laptop"});
+    replace_file(USERLIST_FILE, "");
     panel.start();
     EXPECT_EQ(entry("laptop"), "");
 }
