@@ -27,6 +27,7 @@ std::string read_guesses(const Folder& guesses, const std::string& who) {
 void note_ftp_guesses() {
     static std::set<std::string> told;
     if (!is_folder(FTP_GUESSES)) return;
+    std::set<std::string> closed;  // and when: who goes on is closed out again
     const Folder guesses((std::string(FTP_GUESSES)));
     for (const Entry& entry : guesses.list()) {
         const auto words = split_words(read_guesses(guesses, entry.name));
@@ -34,14 +35,16 @@ void note_ftp_guesses() {
         const auto wrong = parse_int(words[0]), last = parse_int(words[1]);
         if (steady_now() - double(last.value_or(0)) > GUESSES_CLOSED_SECS) {
             guesses.remove(entry.name);
-            told.erase(entry.name);
-        } else if (wrong >= MOST_GUESSES && told.insert(entry.name).second) {
+        } else if (wrong >= MOST_GUESSES) {
+            const auto& closing = *closed.insert(entry.name + " " + words[1]).first;
+            if (told.contains(closing)) continue;
             const size_t at = entry.name.rfind('@');
             log_warning("FTP: %s is closed to %s for %d minutes, after %d wrong passwords",
                         entry.name.substr(0, at), entry.name.substr(at + 1),
                         GUESSES_CLOSED_SECS / 60, MOST_GUESSES);
         }
     }
+    told = std::move(closed);
 }
 
 }  // namespace zarn::accounts

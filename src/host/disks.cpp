@@ -60,7 +60,8 @@ std::string device_named(const std::string& name) {
 // that letter. The names of RAID sets are their own.
 bool is_for_any_drive(const storage::Mount& entry) {
     const std::string& name = entry.device;
-    return !entry.automatic && parent_path(name) == "/dev" && !name.starts_with("/dev/md");
+    return !entry.automatic && is_within(entry.point, "/media") && parent_path(name) == "/dev" &&
+           !name.starts_with("/dev/md");
 }
 
 bool is_on(const json& drive, const std::string& name) {

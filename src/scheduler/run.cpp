@@ -171,7 +171,12 @@ class WorkFolder {
             bool empty = true;
             owner_.below(copy_).each([&](std::string_view, unsigned char) { empty = false; });
             if (!empty) flush_disk(folders.state);
-            owner_.rename_over(kept_, join_path(name_, "state"));
+            // At once: a power cut in between would leave none.
+            if (::renameat2(owner_.fd(), copy_.c_str(), owner_.fd(), kept_.c_str(),
+                            RENAME_EXCHANGE) == 0)
+                return;
+            if (errno != EINVAL) throw_errno(kept_);
+            owner_.rename_over(kept_, join_path(name_, "state"));  // this disk can't
             owner_.rename_over(copy_, kept_);
         } catch (const OsError& error) {  // the job may have been deleted meanwhile
             log_warning("scheduler: %s stays as it was: %s", kept_, error);

@@ -248,7 +248,11 @@ void finish_leaving() {
     for (const Row& note : db([](Db& d) { return d.all("SELECT * FROM left_homes"); })) {
         const uid_t user = uid_t(note["user"].integer());
         const std::string home = note["home"].text();
-        if (is_away(home)) continue;  // the next time
+        try {
+            require_disk(home);
+        } catch (const OsError&) {
+            continue;  // the next time
+        }
         std::optional<AccountChanges> changes(std::in_place);
         const Owners owners;
         const ClosedFolder closed(home, Closed::stays);
@@ -367,6 +371,7 @@ void AccountChanges::remove(const std::vector<std::string>& names) {
                           complaint(result));
         throw;
     }
+    keep_accounts();  // first: the copy would bring back those whom no list names
     for (const std::string& name : names) userlist_remove(name);
 
     // Only now: a device signs in again as soon as it is thrown out.
@@ -394,17 +399,23 @@ LeavingHome::~LeavingHome() {
 
 void open_homes_to_ftp() {
     const std::string unit = "/etc/systemd/system/vsftpd.service.d/zarnstorage-homes.conf";
-    std::set<std::string> places;
-    if (STORAGE_ROOT != real_path("/storage")) places.insert(STORAGE_ROOT);
+    const std::string former = exists(unit) ? read_file(unit) : "";
+    std::set<std::string> lines;
+    // What was open stays so: while its disk wakes up, nobody knows where a link leads.
+    for (const std::string& line : split(former, "\n"))
+        if (line.starts_with("ReadWritePaths=")) lines.insert(line);
+    const auto open = [&](const std::string& place) {
+        lines.insert(format("ReadWritePaths=\"-%s\"", place));
+    };
+    if (STORAGE_ROOT != real_path("/storage")) open(STORAGE_ROOT);
     const Owners owners;
     for (const FtpAccount& account : owners.accounts())
         if (account.has_unix_user && account.real_home != "/" &&
             !is_within(account.real_home, STORAGE_ROOT))
-            places.insert(account.real_home);
-    std::string text;
-    for (const std::string& place : places) text += format("ReadWritePaths=\"-%s\"\n", place);
-    if (!text.empty()) text.insert(0, "[Service]\n");
-    if (text == (exists(unit) ? read_file(unit) : "")) return;
+            open(account.real_home);
+    std::string text = lines.empty() ? "" : "[Service]\n";
+    for (const std::string& line : lines) text += line + "\n";
+    if (text == former) return;
     make_folders(parent_path(unit));
     replace_file(unit, text);
     accounts::reload_ftp();

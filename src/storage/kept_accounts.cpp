@@ -6,11 +6,10 @@
 #include "core/constants.h"
 #include "core/db.h"
 #include "core/this_host.h"
+#include "platform/crypto.h"
 #include "platform/files.h"
-#include "platform/folder.h"
 #include "platform/log.h"
 #include "platform/text.h"
-#include "storage/datastores.h"
 #include "storage/groups.h"
 #include "storage/host_users.h"
 #include "storage/owners.h"
@@ -30,9 +29,23 @@ std::string accounts_of_this_host() {
                             {"group", account.gid},
                             {"group_name", group_name(account.gid)},
                             {"home", account.home},
+                            {"storage", STORAGE_ROOT},
                             {"password", password->second}});
     }
     return dump_json(accounts);
+}
+
+std::string kept_for(const std::string& host) {
+    const auto kept =
+        db([&](Db& d) { return d.one("SELECT accounts FROM ftp_accounts WHERE host = ?", host); });
+    return kept ? (*kept)[0].text() : "";
+}
+
+// The host notes itself what was kept last. An older release deletes accounts, but doesn't keep them.
+constexpr const char* HOST = "/etc";
+constexpr const char* KEPT = "kept-accounts";
+std::string mark_of(const std::string& accounts) {
+    return hex(sha256(accounts));
 }
 
 bool is_listed(const std::string& name) {
@@ -43,10 +56,9 @@ bool is_listed(const std::string& name) {
 // Hosts that were made from one image have one id. But whoever deletes accounts by hand leaves their
 // names in the list.
 void tell_twins_apart() {
-    const std::string host = this_host();
-    const auto kept =
-        db([&](Db& d) { return d.one("SELECT accounts FROM ftp_accounts WHERE host = ?", host); });
-    const json accounts = kept ? parse_json((*kept)[0].text()) : json_array();
+    const std::string host = this_host(), kept = kept_for(host);
+    if (kept.empty() || note_on(HOST, KEPT) == mark_of(kept)) return;
+    const json accounts = parse_json(kept);
     if (accounts.as_array().empty() ||
         std::ranges::any_of(accounts.as_array(), [](const json& account) {
             return is_listed(text_of(member(account, "name")));
@@ -66,18 +78,17 @@ gid_t make_group(const json& account) {
     return group_id(name).value_or(group_id(FTP_GROUP).value_or(0));
 }
 
-// What lies there has the numbers of other people here. As root's, finish_homes() gives it all to whoever
-// lives there.
-void forget_owner(const std::string& home) {
-    const std::string place = real_path(home);
-    if (is_within(place, STORAGE_ROOT) && is_folder(place) && !is_away(place))
-        Folder(place).give(".", {0, 0, 0751});
+// The storage can lie elsewhere here, on a disk to which "/storage" leads.
+std::string home_here(const json& account) {
+    const std::string home = text_of(member(account, "home")),
+                      storage = text_of(member(account, "storage"), STORAGE_ROOT);
+    return is_within(home, storage) ? STORAGE_ROOT + home.substr(storage.size()) : home;
 }
 
 // Why it couldn't be made; "" when it is there. A power cut may have left it without its password.
 std::string make_account(const json& account) {
     HostUser user{.name = text_of(member(account, "name")),
-                  .home = text_of(member(account, "home")),
+                  .home = home_here(account),
                   .shell = NOLOGIN,
                   .id = uid_t(int_of(member(account, "user"))),
                   .group = make_group(account)};
@@ -94,13 +105,17 @@ std::string make_account(const json& account) {
         }
         account_tool({"userdel", user.name});
     }
-    const bool same_numbers = !is_taken(user.id) && user.group == int_of(member(account, "group"));
+    const uid_t former = user.id;
     if (is_taken(user.id)) user.id = free_number();
+    // What lies there has the numbers of other people here: finish_homes() gives it to whoever lives there.
+    if (const std::string home = real_path(user.home);
+        is_within(home, STORAGE_ROOT) &&
+        (user.id != former || user.group != int_of(member(account, "group"))))
+        db([&](Db& d) { d.run("INSERT INTO left_homes(user, home) VALUES(?, ?)", former, home); });
     userlist_add(user.name);
     const RunResult made = make_again(user, password);
     if (!made.ok()) return trim(made.err);
     keep_number(user.id);
-    if (!same_numbers) forget_owner(user.home);
     return "";
 }
 
@@ -129,12 +144,12 @@ void keep_accounts() {
     const std::lock_guard guard(lock);
     try {
         const std::string host = this_host(), accounts = accounts_of_this_host();
+        if (kept_for(host) == accounts) return;
         db([&](Db& d) {
-            const auto kept = d.one("SELECT accounts FROM ftp_accounts WHERE host = ?", host);
-            if (kept && (*kept)[0].text() == accounts) return;
             d.run("INSERT OR REPLACE INTO ftp_accounts(host, accounts) VALUES(?, ?)", host,
                   accounts);
         });
+        set_note(HOST, KEPT, mark_of(accounts));
     } catch (const std::exception& error) {  // a full disk, perhaps: the accounts are fine
         log_warning("the FTP accounts aren't kept with the settings: %s", error);
     }

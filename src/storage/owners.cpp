@@ -15,6 +15,7 @@
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/threads.h"
+#include "platform/turns.h"
 #include "storage/host_users.h"
 #include "storage/paths.h"
 #include "storage/usage.h"
@@ -55,7 +56,7 @@ std::string version_of(const std::string& path) {
 }
 
 // Where these paths lead. One can lie on a disk that fails, and whoever looks there may wait for ever:
-// after a moment they lead where they did the last time, or are what they say.
+// after a moment they lead where they did the last time, or are what they say. Few go on waiting there.
 std::vector<std::string> places_of(const std::vector<std::string>& paths) {
     using Places = std::unordered_map<std::string, std::string>;
     struct Last {
@@ -70,8 +71,10 @@ std::vector<std::string> places_of(const std::vector<std::string>& paths) {
         return places;
     });
     std::future<Places> found = look->get_future();
-    start_thread("homes", [look] { (*look)(); });
-    const bool answers = found.wait_for(A_MOMENT) == std::future_status::ready;
+    static auto& looks = *new Turns{.most = 20, .patience = A_MOMENT.count()};
+    const auto turn = std::make_shared<Turn>(looks, "");
+    if (*turn) start_thread("homes", [look, turn] { (*look)(); });
+    const bool answers = *turn && found.wait_for(A_MOMENT) == std::future_status::ready;
     std::lock_guard lock(last.lock);
     if (answers) last.places = found.get();
     std::vector<std::string> places;

@@ -3,6 +3,7 @@
 #include <dirent.h>
 #include <fcntl.h>
 
+#include <algorithm>
 #include <set>
 
 #include "accounts/users.h"
@@ -74,6 +75,19 @@ bool give_back(const storage::Owners& owners, const std::string& path, const Wal
     return true;
 }
 
+// Whether somebody lives there in a folder of another account. It is opened to him as soon as he comes,
+// unless the panel ends before.
+bool is_shared(const storage::Owners& owners, const std::string& home) {
+    const auto top = lstat_of(home);
+    const auto any = [&](const auto& lives) {
+        return std::ranges::any_of(owners.accounts(), [&](const storage::FtpAccount& account) {
+            return account.has_unix_user && lives(account);
+        });
+    };
+    return top && any([&](auto& one) { return one.uid != top->st_uid && one.real_home == home; }) &&
+           any([&](auto& one) { return one.uid == top->st_uid && is_within(home, one.real_home); });
+}
+
 }  // namespace
 
 std::string repair_vault_quota_notice() {
@@ -109,6 +123,10 @@ std::string repair_web_folder_owners() {
     for (const std::string& home : homes) {
         if (storage::is_away(home)) {
             away = home;
+            continue;
+        }
+        if (is_shared(owners, home)) {
+            storage::share_home(owners, home);
             continue;
         }
         walk_tree(home, true, [&](const WalkEntry& entry) {

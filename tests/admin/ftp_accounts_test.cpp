@@ -144,6 +144,22 @@ TEST_F(Admin, APowerCutLeavesNoAccountWithoutItsHome) {
     }
 }
 
+TEST_F(Admin, APowerCutLeavesNoAccountThatCantStoreInASharedFolder) {
+    add(alice, "first", "both");
+    const std::string file = at("alice/both/backup"), tool = "/usr/local/sbin/chpasswd";
+    replace_file(file, "x", 0640);
+    run({"chown", "first:tg-alice", file});
+    replace_file(tool, "#!/bin/sh\nkill -9 $PPID\n", 0755);
+    EXPECT_THROW(add(alice, "second", "both"), std::runtime_error);
+    remove_file(tool);
+    panel.kill();
+    panel.start();
+    const std::string wanted = "first:tg-alice 660";
+    for (const double end = steady_now() + 10; owner(file) != wanted && steady_now() < end;)
+        ::usleep(10'000);
+    EXPECT_EQ(owner(file), wanted);
+}
+
 // Whoever got a former account's number would own what it left.
 TEST_F(Admin, NoNumberIsGivenTwice) {
     const auto number = [](const char* name) { return split(entry(name), ":").at(2); };
@@ -186,11 +202,15 @@ TEST_F(Admin, AccountsFollowTheSettingsToAnotherHost) {
         replace_file("/etc/machine-id", host);
         panel.start();
     };
-    const auto remove_accounts = [&] {
+    const auto change_host = [&] {
         panel.kill();  // it would notice
+        remove_file(USERLIST_FILE);
+        set_note("/etc", "kept-accounts", "");
+    };
+    const auto remove_accounts = [&] {
+        change_host();
         for (const std::string& name : names) run({"userdel", name});
         run({"groupdel", "tg-alice"});
-        remove_file(USERLIST_FILE);
     };
     const std::string laptop = account("laptop"), phone = account("phone");
     remove_accounts();
@@ -205,17 +225,24 @@ TEST_F(Admin, AccountsFollowTheSettingsToAnotherHost) {
     remove_accounts();
     restart_on("second");
     EXPECT_EQ(account("phone"), phone) << "hosts made from one image have one id";
-    panel.kill();
-    remove_file(USERLIST_FILE);
+    change_host();
     run({"chpasswd"}, {.input = "phone:another\n"});
     restart_on("second");
     EXPECT_EQ(account("phone"), phone) << "the host had it before the settings came";
     EXPECT_EQ(storage::read_userlist(), std::vector<std::string>{"phone"});
 
+    // There the storage lies elsewhere, its number is taken, and the disk comes later.
     remove_accounts();
     run({"useradd", "-U", "-u", split(phone, ":").at(2), "somebody"});
+    ASSERT_EQ(::rename(at("alice").c_str(), at("away").c_str()), 0);
+    const std::string elsewhere = panel.storage + "-2";
+    ASSERT_EQ(::rename(panel.storage.c_str(), elsewhere.c_str()), 0);
+    panel.storage = elsewhere;
     restart_on("third");
     EXPECT_EQ(split(account("phone"), ":").at(7), split(phone, ":").at(7));
+    EXPECT_EQ(split(entry("phone"), ":").at(5), at("alice/phone"));
+    ASSERT_EQ(::rename(at("away").c_str(), at("alice").c_str()), 0);
+    restart_on("third");
     for (const double end = steady_now() + 10; steady_now() < end; ::usleep(10'000))
         if (owner(at("alice/phone/backup")) == "phone:tg-alice 640") break;
     EXPECT_EQ(owner(at("alice/phone/backup")), "phone:tg-alice 640") << "not somebody else's";
@@ -228,6 +255,41 @@ TEST_F(Admin, AccountsFollowTheSettingsToAnotherHost) {
     EXPECT_EQ(account("phone"), service) << "that host's own";
     EXPECT_TRUE(storage::read_userlist().empty());
     run({"userdel", "phone"});
+}
+
+// Without any of them in its list, a host passes for one that has just got the settings of its twin.
+TEST_F(Admin, APowerCutBringsNoDeletedAccountBack) {
+    add(alice, "laptop");
+    const std::string tool = "/usr/local/sbin/userdel", gone = at("gone"), go_on = at("go-on");
+    replace_file(tool,
+                 "#!/bin/sh\n/usr/sbin/userdel \"$@\"\ntouch " + gone + "\nuntil [ -e " + go_on +
+                     " ]; do sleep 0.01; done\n",
+                 0755);
+    std::thread deletion([&, client = alice]() mutable {
+        EXPECT_THROW(client.post("/users/delete", {{"username", "laptop"}, {"purge", "0"}}),
+                     std::runtime_error);
+    });
+    EXPECT_TRUE(appears(gone));
+    {
+        Db busy(join_path(panel.data, "app.db"));
+        busy.run("BEGIN IMMEDIATE");  // nothing more is saved before the cut
+        replace_file(go_on, "");
+        ::usleep(500'000);
+        panel.kill();
+        deletion.join();
+    }
+    remove_file(tool);
+    panel.start();
+    EXPECT_EQ(entry("laptop"), "");
+}
+
+TEST_F(Admin, AccountsThatAFormerReleaseDeletedStayAway) {
+    add(alice, "laptop");
+    panel.kill();
+    run({"userdel", "laptop"});
+    replace_file(USERLIST_FILE, "");
+    panel.start();
+    EXPECT_EQ(entry("laptop"), "");
 }
 
 TEST_F(Admin, ManyFormsAtOnceDontPassTheLimit) {

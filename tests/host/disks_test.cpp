@@ -152,8 +152,10 @@ TEST_F(Disks, ADriveThatTheHostExpectsIsMountedAgainAndNeverErased) {
             EXPECT_EQ(read_file(place + "/backup"), "the only copy");
             sh("umount " + place);
         }
-    replace_file(FSTAB, format("%sUUID=%s /srv/storage ext4 noauto 0 0\n", TABLE, value("UUID")));
-    EXPECT_EQ(status(drives_[0]), "busy") << "somebody mounts it when he needs it";
+    for (const std::string& name : {"UUID=" + value("UUID"), partition}) {
+        replace_file(FSTAB, format("%s%s /srv/storage ext4 noauto 0 0\n", TABLE, name));
+        EXPECT_EQ(status(drives_[0]), "busy") << "somebody mounts it when he needs it";
+    }
     replace_file(FSTAB, format("%s%s /media/usb0 auto noauto 0 0\n", TABLE, partition));
     EXPECT_EQ(status(drives_[0]), "data") << "that is for whatever is plugged in";
 

@@ -138,6 +138,21 @@ TEST_F(Runs, DeliverWhatAPastedScriptMakes) {
     EXPECT_EQ(read_file(at("bob/private.txt")), "bob's");
 }
 
+// The power may go at any of them.
+TEST_F(Runs, KeepTheirStateAtEveryMoment) {
+    const Job job = add("date >$STATE_DIR/when");
+    start(job);
+    std::atomic<bool> done = false;
+    int missing = 0;
+    std::thread look([&] {
+        while (!done) missing += !lstat_of(job_state_dir("alice", job.id));
+    });
+    for (int i = 0; i < 3; i++) start(job);
+    done = true;
+    look.join();
+    EXPECT_EQ(missing, 0);
+}
+
 TEST_F(Runs, CanOpenTheirOutputsButNotEmptyThem) {
     const JobRun result =
         start("echo first; echo oh | tee /dev/stderr; echo >/dev/stdout last; echo no >&2");

@@ -118,6 +118,33 @@ TEST_F(Accounts, ALinkInPlaceOfAHomeGivesNoFolderAway) {
     EXPECT_EQ(storage::Owners().owning_account(at("new/file")), "moved");
 }
 
+// Every page asks where the accounts live, for as long as such a disk is there.
+TEST_F(Accounts, ADeadDiskHoldsFewOfThoseWhoLookForHomes) {
+    account("b1", "alice/dead/b1");
+    const zarn::testing::DeadServer disk(at("alice/dead"));
+    std::vector<std::jthread> pages;
+    for (int i = 0; i < 40; i++) pages.emplace_back([] { storage::Owners(); });
+    pages.clear();
+    const std::string count = "cat /proc/$PPID/task/*/comm | grep -c homes";
+    EXPECT_LE(parse_int(trim(run({"sh", "-c", count}).out)).value_or(99), 20);
+}
+
+// The panel starts again at night, and that disk sleeps.
+TEST_F(Accounts, AHomeBehindALinkStaysOpenToFtpWhileItsDiskWakesUp) {
+    const zarn::testing::TempFolder elsewhere;
+    const std::string unit = "/etc/systemd/system/vsftpd.service.d/zarnstorage-homes.conf",
+                      disk = elsewhere / "disk", line = "ReadWritePaths=\"-" + disk + "/b1\"\n";
+    make_folders(disk + "/b1");
+    make_folders(parent_path(unit));
+    replace_file(unit, "[Service]\n" + line);
+    make_folders(at("alice"));
+    ASSERT_EQ(symlink((disk + "/b1").c_str(), at("alice/b1").c_str()), 0);
+    account("b1", "alice/b1");
+    const zarn::testing::DeadServer asleep(disk);
+    storage::open_homes_to_ftp();
+    EXPECT_NE(read_file(unit).find(line), std::string::npos) << read_file(unit);
+}
+
 // Its first backup would go with that folder.
 TEST_F(Accounts, NobodyMovesIntoAFolderThatIsBeingDeleted) {
     make_folders(at("alice/old/deep"));
