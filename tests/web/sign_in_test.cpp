@@ -241,6 +241,9 @@ TEST(SignIn, StepsOwedComeInTheirOrder) {
     EXPECT_EQ(client.get("/terms").headers.get("Location"), "/change-password");
     EXPECT_EQ(client.get("/nowhere").headers.get("Location"), "/change-password");
     EXPECT_EQ(client.post("/terms").status, 403);
+    // Who follows a guest's link, in a browser that knows him, owes nothing there: the public port has
+    // no other page.
+    for (const char* link : {"/dl/gone", "/up/gone"}) EXPECT_EQ(client.get(link).location(), "");
 
     const std::string password = "correct horse";
     EXPECT_TRUE(client.post("/change-password", {{"new1", "short"}, {"new2", "short"}})
