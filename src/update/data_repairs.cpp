@@ -105,6 +105,18 @@ std::string repair_vault_quota_notice() {
     return "";
 }
 
+// Whose small files pass the quota only since each counts as what it takes on the disk goes on storing
+// for the same time.
+std::string repair_small_files() {
+    storage::require_disk(STORAGE_ROOT);
+    const double until = now() + storage::quota_grace_days() * 86400.0;
+    for (const std::string& tenant : accounts::tenant_names())
+        if (storage::tenant_quota_status(tenant).many)
+            accounts::change_user(
+                tenant, [&](json_object& record) { record["quota_grace_until"] = until; });
+    return "";
+}
+
 std::string repair_tenant_groups() {
     storage::require_disk(STORAGE_ROOT);
     storage::migrate_tenant_groups();

@@ -16,6 +16,7 @@ const std::vector<Repair>& all_repairs() {  // in the order in which they run
         {"2.43-infra-refresh", repair_infra_refresh},
         {"2.43-vault-quota-notice", repair_vault_quota_notice},
         {"2.43-tenant-groups", repair_tenant_groups},
+        {"2.55-small-files", repair_small_files},
         // Settings that are put back on another host say nothing of its service.
         {"2.55-ftp-service " + this_host(), repair_ftp_sessions},
     };

@@ -26,6 +26,7 @@ std::string repair_ftp_sessions();
 // --- data_repairs.cpp ---
 std::string repair_vault_quota_notice();
 std::string repair_tenant_groups();
+std::string repair_small_files();
 std::string repair_web_folder_owners();
 
 }  // namespace zarn::update

@@ -263,7 +263,7 @@ Panel::Panel(const json_object& settings)
                 // They would run the host's commands beside every test.
                 {"repairs_done",
                  {"2.43-infra-refresh", "2.43-vault-quota-notice", "2.43-tenant-groups",
-                  "2.26-web-folder-owners"}},
+                  "2.55-small-files", "2.26-web-folder-owners"}},
                 {"web_users", json_object{{"admin", user("admin", "admin")}}}} {
     storage = root_ / "storage";
     data = root_ / "data";

@@ -1,5 +1,4 @@
 #include "update/repairs.h"
-#include "storage/groups.h"
 
 #include <gtest/gtest.h>
 #include <pwd.h>
@@ -17,6 +16,7 @@
 #include "platform/folder.h"
 #include "platform/process.h"
 #include "platform/text.h"
+#include "storage/groups.h"
 #include "storage/owners.h"
 #include "support/panel.h"
 #include "support/servers.h"
@@ -177,7 +177,7 @@ TEST_F(Repairs, SetUpTheHostUntilItHasEverything) {
     }
 }
 
-TEST_F(Repairs, GiveTenantsTimeWhoseVaultCountsNow) {
+TEST_F(Repairs, GiveTenantsTimeWhoseFilesCountMoreThanBefore) {
     constexpr int64_t HALF = GB / 2;
     json_object users{{"boss", {{"role", "admin"}, {"quota_gb", 1}}}};
     const auto tenant = [&](const std::string& name, int quota, int64_t home, int64_t vault) {
@@ -204,6 +204,17 @@ TEST_F(Repairs, GiveTenantsTimeWhoseVaultCountsNow) {
     const json saved = CONFIG.get("web_users");
     EXPECT_NEAR(real_of(member(member(saved, "full"), "quota_grace_until")), now() + 604800, 60);
     EXPECT_TRUE(member(member(saved, "over"), "quota_grace_until").is_null());
+
+    // And so do those whose small files count more than before.
+    tenant("small", 1, 1, 1);
+    tenant("large", 1, 1, 200'000);
+    for (const char* name : {"small", "large"}) users[name].as_object()["quota_gb"] = 0.0001;
+    for (int i = 0; i < 50; i++) make_folders(join_path(STORAGE_ROOT, format("small/%d", i)));
+    CONFIG.set("web_users", users);
+    repair_small_files();
+    const json after = CONFIG.get("web_users");
+    EXPECT_NEAR(real_of(member(member(after, "small"), "quota_grace_until")), now() + 604800, 60);
+    EXPECT_TRUE(member(member(after, "large"), "quota_grace_until").is_null());
 }
 
 TEST_F(Repairs, GiveBackWhatRootMadeInPeoplesHomes) {
