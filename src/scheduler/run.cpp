@@ -4,7 +4,9 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <condition_variable>
+#include <cstring>
 #include <mutex>
 
 #include "core/constants.h"
@@ -202,14 +204,17 @@ class WorkFolder {
     void work_on_a_copy() {
         const std::string copy = join_path(parent_path(folders.run), copy_);
         std::string why;  // no more than the first complaints: each file can be one
-        const auto copied =
-            run({"cp", "-a", folders.state, copy}, {.on_err = [&](std::string_view text) {
-                    if (why.size() < 1000) why += text;
-                }});
+        const auto copied = run({"cp", "-a", folders.state, copy},
+                                {.env = {{"LC_ALL", "C"}}, .on_err = [&](std::string_view text) {
+                                     if (why.size() < 1000) why += text;
+                                 }});
         if (copied.ok()) {
             folders.state = copy;
             return;
         }
+        // Its files may not arrive there either, and what it notes of them would count all the same.
+        if (why.find(std::strerror(ENOSPC)) != why.npos)
+            throw ValueError("the disk is full: there is no room for a copy of STATE_DIR");
         log_warning("scheduler: %s can't be copied: %s", folders.state, cut(valid_utf8(why), 200));
         owner_.remove_tree(copy_);
     }

@@ -464,6 +464,24 @@ TEST_F(Runs, WhatAnyOtherEndThrewAwayIsMadeAnewToo) {
     EXPECT_TRUE(exists(at("alice/day2")));
 }
 
+// In the folder itself, a run that fails would leave what it noted of files that never arrived.
+TEST_F(Runs, DontBeginWhereTheDiskHasNoRoomForACopyOfTheirState) {
+    ASSERT_TRUE(run({"mount", "-t", "tmpfs", "-o", "nr_inodes=28000", "disk", STORAGE_ROOT}).ok());
+    make_folders(at("alice"));
+    const std::string work = "cd $STATE_DIR; echo >>days; touch $OUTPUT_DIR/day$(wc -l <days); ";
+    Job job = add(work + "python3 -c 'for i in range(15000): open(str(i), \"w\")'");
+    EXPECT_EQ(start(job).status, "ok");
+    job.script = work + "exit 1";
+    job_update(job);
+    EXPECT_NE(start(job).err.find("the disk is full"), std::string::npos);
+    ASSERT_TRUE(run({"mount", "-o", "remount,nr_inodes=90000", STORAGE_ROOT}).ok());
+    job.script = work;
+    job_update(job);
+    EXPECT_EQ(start(job).status, "ok");
+    EXPECT_TRUE(exists(at("alice/day2")));
+    run({"umount", "-l", STORAGE_ROOT});
+}
+
 TEST_F(Runs, AtMostTwoAtOnceAndTheThirdStaysDue) {
     const auto first = start_beside(add(LONG)), second = start_beside(add(LONG, {.owner = "bob"}));
     EXPECT_EQ(runs_under_way().size(), 2u) << "a restart would find them";
