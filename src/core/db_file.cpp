@@ -31,8 +31,7 @@ CREATE TABLE IF NOT EXISTS jobs (
     id TEXT PRIMARY KEY, owner TEXT, name TEXT, enabled INTEGER, kind TEXT, script TEXT,
     interp TEXT, sched_type TEXT, sched_time TEXT, sched_dow INTEGER, sched_dom INTEGER,
     sched_date TEXT, cron TEXT, output TEXT, timeout_s INTEGER, max_mem_mb INTEGER,
-    allow_net INTEGER, replace_same INTEGER, notify_fail INTEGER, created REAL, last_run REAL,
-    next_run REAL, last_status TEXT);
+    allow_net INTEGER, created REAL, last_run REAL, next_run REAL, last_status TEXT);
 CREATE TABLE IF NOT EXISTS job_runs (
     id INTEGER PRIMARY KEY AUTOINCREMENT, job_id TEXT, started REAL, finished REAL, duration REAL,
     status TEXT, exit_code INTEGER, stdout TEXT, stderr TEXT, note TEXT);
@@ -41,7 +40,7 @@ CREATE TABLE IF NOT EXISTS pw_vaults (
     username TEXT PRIMARY KEY, blob BLOB, revision INTEGER, updated REAL);
 CREATE TABLE IF NOT EXISTS pw_devices (
     id TEXT PRIMARY KEY, username TEXT, token_hash TEXT, label TEXT, created REAL, last_seen REAL,
-    last_ip TEXT, epoch INTEGER);
+    last_ip TEXT);
 CREATE INDEX IF NOT EXISTS idx_pw_devices_user ON pw_devices(username);
 CREATE TABLE IF NOT EXISTS pw_creds (
     pwm_user TEXT PRIMARY KEY, owner TEXT, hash TEXT, epoch INTEGER, created REAL);
@@ -50,7 +49,7 @@ CREATE TABLE IF NOT EXISTS upload_links (
     id TEXT PRIMARY KEY, secret TEXT, emitter TEXT NOT NULL, target_dir TEXT NOT NULL, label TEXT,
     created REAL NOT NULL, expires REAL NOT NULL, max_bytes INTEGER, max_files INTEGER,
     used_bytes INTEGER NOT NULL DEFAULT 0, used_files INTEGER NOT NULL DEFAULT 0,
-    revoked INTEGER NOT NULL DEFAULT 0, pw_hash TEXT);
+    revoked INTEGER NOT NULL DEFAULT 0);
 CREATE INDEX IF NOT EXISTS idx_upload_links_emitter ON upload_links(emitter);
 CREATE TABLE IF NOT EXISTS upload_link_files (
     id INTEGER PRIMARY KEY AUTOINCREMENT, link_id TEXT NOT NULL, filename TEXT NOT NULL,
@@ -62,7 +61,7 @@ CREATE TABLE IF NOT EXISTS left_homes (user INTEGER NOT NULL, home TEXT NOT NULL
 CREATE TABLE IF NOT EXISTS ftp_accounts (host TEXT PRIMARY KEY, accounts TEXT NOT NULL);
 )";
 
-// Columns that came after their tables: a database from before them gets them here.
+// Columns that came after their tables, for every database, new or old.
 struct LateColumn {
     const char *table, *name, *type;
 };
