@@ -155,10 +155,10 @@ std::vector<std::string> linked_homes() {
     return homes;
 }
 
-std::vector<std::string> disks_without_places() {
-    constexpr uint64_t FEW = 20;  // one of so many is left
-    std::vector<std::string> places = watched_disks(), full;
+std::vector<std::pair<std::string, double>> places_for_files() {
+    std::vector<std::string> places = watched_disks();
     places.insert(places.end(), {STORAGE_ROOT, DATA_DIR});
+    std::vector<std::pair<std::string, double>> free;
     std::set<dev_t> seen;
     for (const std::string& place : places) {
         struct statvfs disk {};
@@ -167,8 +167,17 @@ std::vector<std::string> disks_without_places() {
             ::stat(c_path(place), &top) != 0 || !seen.insert(top.st_dev).second)
             continue;
         // Some file systems make room for files as they need it, and say that there are none.
-        if (disk.f_favail < disk.f_files / FEW && !(disk.f_flag & ST_RDONLY)) full.push_back(place);
+        const bool counts = disk.f_files && !(disk.f_flag & ST_RDONLY);
+        free.emplace_back(place, counts ? double(disk.f_favail) / double(disk.f_files) : 1);
     }
+    return free;
+}
+
+std::vector<std::string> disks_without_places() {
+    constexpr double FEW = 0.05;
+    std::vector<std::string> full;
+    for (const auto& [place, free] : places_for_files())
+        if (free < FEW) full.push_back(place);
     return full;
 }
 

@@ -39,7 +39,10 @@ std::vector<std::string> missing_places();
 // Homes that somebody has replaced by a link, perhaps to a larger disk. Nothing keeps their tenants inside
 // what it leads to, so they count as away.
 std::vector<std::string> linked_homes();
-// Disks of the storage, and the system's own, that can hold hardly any more files, however small.
+// The disks of the storage, and the system's own, with the free part of the places that each has for
+// files, however small: from 0 to 1.
+std::vector<std::pair<std::string, double>> places_for_files();
+// Those that can hold hardly any more.
 std::vector<std::string> disks_without_places();
 bool is_on_missing_disk(const std::string& real_path);
 // Whether what lies there is away. What is stored meanwhile would land on the system's disk, and

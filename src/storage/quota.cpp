@@ -169,14 +169,28 @@ void shorten_vault_notice() {
     });
 }
 
+// Empty files and folders can take all places on a disk within a minute, and then nobody's backups arrive:
+// it doesn't wait when they vanish so fast.
+void wait_for_sweep(double rest) {
+    constexpr double MANY = 0.05;  // of all places on a disk
+    const auto free = [] {
+        double sum = 0;
+        for (const auto& [disk, share] : places_for_files()) sum += share;
+        return sum;
+    };
+    const double end = steady_now() + rest;
+    std::this_thread::sleep_for(std::chrono::seconds(2));
+    for (const double before = free(); steady_now() < end && free() > before - MANY;)
+        std::this_thread::sleep_for(std::chrono::seconds(2));
+}
+
 void run_sweeper() {
     constexpr int REST = 10;  // times as long as it worked: the disks are there for the backups
     double worked = 0;
     for (;;) {
-        std::this_thread::sleep_for(
-            std::chrono::duration<double>(std::max<double>(QUOTA_SWEEP_SECS, REST * worked)));
-        const double started = steady_now();
         try {
+            wait_for_sweep(std::max<double>(QUOTA_SWEEP_SECS, REST * worked));
+            const double started = steady_now();
             sweep_quotas();
             worked = steady_now() - started;
         } catch (...) {

@@ -1,5 +1,8 @@
 // An FTP session is kept in its account's home by the root that it has. It would be free as soon as
 // the folder in which it stands lies elsewhere: from there ".." leads up to the host's own root.
+#include <sys/mount.h>
+#include <sys/statvfs.h>
+
 #include <future>
 
 #include "admin/fixture.h"
@@ -204,6 +207,32 @@ TEST(QuotaSessions, EndWhenTheyStoreThoughTheirTenantStaysOverTheQuota) {
     EXPECT_TRUE(patient.stores("stored"));
     run({"userdel", "-f", "laptop"});
     storage::userlist_remove("laptop");
+}
+
+// Empty folders have no byte that would end a session, and take the places of everybody's files.
+TEST(QuotaSessions, EndBeforeTheyTakeAllPlacesForFiles) {
+    json_object alice = Panel::user("alice", "tenant");
+    alice["quota_gb"] = 0.005;
+    Panel panel({{"web_users", {{"alice", alice}}}});
+    panel.kill();
+    ASSERT_EQ(::mount("disk", panel.storage.c_str(), "tmpfs", 0, "nr_inodes=100000"), 0);
+    make_folders(panel.storage + "/alice");
+    panel.start();
+    Client client = panel.signed_in("alice");
+    Admin::add(client, "laptop");
+    const FtpService service;
+    FtpSession session("laptop", PASSWORD);
+    int made = 0;
+    while (session.say(format("MKD %d", made)).starts_with("257")) {
+        made++;
+        ::usleep(300);
+    }
+    struct statvfs disk {};
+    ::statvfs(panel.storage.c_str(), &disk);
+    EXPECT_GT(disk.f_ffree, 10'000u) << made;
+    run({"userdel", "-f", "laptop"});
+    storage::userlist_remove("laptop");
+    ::umount2(panel.storage.c_str(), MNT_DETACH);
 }
 
 }  // namespace
