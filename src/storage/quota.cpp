@@ -4,6 +4,7 @@
 #include <sys/statvfs.h>
 
 #include <algorithm>
+#include <atomic>
 #include <map>
 #include <mutex>
 #include <set>
@@ -170,27 +171,38 @@ void shorten_vault_notice() {
 }
 
 // Empty files and folders can take all places on a disk within a minute, and then nobody's backups arrive:
-// it doesn't wait when they vanish so fast.
-void wait_for_sweep(double rest) {
+// the next sweep doesn't wait when they vanish so fast.
+std::atomic<bool> sweep_at_once = false;
+
+// Beside the sweeper, which a disk that stops answering must not hold up.
+void watch_places() {
     constexpr double MANY = 0.05;  // of all places on a disk
-    const auto free = [] {
-        double sum = 0;
-        for (const auto& [disk, share] : places_for_files()) sum += share;
-        return sum;
-    };
-    const double end = steady_now() + rest;
-    std::this_thread::sleep_for(std::chrono::seconds(2));
-    for (const double before = free(); steady_now() < end && free() > before - MANY;)
-        std::this_thread::sleep_for(std::chrono::seconds(2));
+    double before = 0, looked = -QUOTA_SWEEP_SECS;
+    for (;; std::this_thread::sleep_for(std::chrono::seconds(2))) {
+        try {
+            double free = 0;
+            for (const auto& [disk, share] : places_for_files()) free += share;
+            const bool vanish = free < before - MANY;
+            if (vanish) sweep_at_once = true;
+            if (!vanish && steady_now() < looked + QUOTA_SWEEP_SECS) continue;
+            before = free;
+            looked = steady_now();
+        } catch (...) {
+            log_exception("could not look at the places for files");
+        }
+    }
 }
 
 void run_sweeper() {
     constexpr int REST = 10;  // times as long as it worked: the disks are there for the backups
     double worked = 0;
     for (;;) {
+        const double next = steady_now() + std::max<double>(QUOTA_SWEEP_SECS, REST * worked);
+        while (steady_now() < next && !sweep_at_once)
+            std::this_thread::sleep_for(std::chrono::seconds(1));
+        sweep_at_once = false;
+        const double started = steady_now();
         try {
-            wait_for_sweep(std::max<double>(QUOTA_SWEEP_SECS, REST * worked));
-            const double started = steady_now();
             sweep_quotas();
             worked = steady_now() - started;
         } catch (...) {
@@ -372,6 +384,7 @@ void sweep_quotas() {
 
 void start_quota_sweeper() {
     start_thread("quota-sweeper", run_sweeper);
+    start_thread("places-for-files", watch_places);
 }
 
 std::vector<std::string> quota_vault_alert() {
