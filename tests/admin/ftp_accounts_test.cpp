@@ -257,6 +257,29 @@ TEST_F(Admin, AccountsFollowTheSettingsToAnotherHost) {
     run({"userdel", "phone"});
 }
 
+TEST_F(Admin, AccountsOnAnotherHostAreNeverOpenAndKeepTheirGroup) {
+    add(alice, "laptop");
+    replace_file(at("alice/laptop/backup"), "x", 0640);
+    run({"chown", "laptop:tg-alice", at("alice/laptop/backup")});
+    run({"passwd", "-d", "laptop"});
+    panel.kill();
+    panel.start();
+    panel.kill();
+    const std::string group = split(entry("laptop"), ":").at(3);
+    run({"userdel", "laptop"});
+    run({"groupdel", "tg-alice"});
+    ASSERT_TRUE(run({"groupadd", "-g", group, "others"}).ok());
+    remove_file(USERLIST_FILE);
+    replace_file("/etc/machine-id", "another");
+    panel.start();
+    EXPECT_EQ(state("laptop"), "L");
+    const std::string wanted = "laptop:tg-alice 640";
+    for (const double end = steady_now() + 10; steady_now() < end; ::usleep(10'000))
+        if (owner(at("alice/laptop/backup")) == wanted) break;
+    EXPECT_EQ(owner(at("alice/laptop/backup")), wanted);
+    run({"groupdel", "others"});
+}
+
 // Without any of them in its list, a host passes for one that has just got the settings of its twin.
 TEST_F(Admin, APowerCutBringsNoDeletedAccountBack) {
     add(alice, "laptop");
