@@ -255,6 +255,9 @@ TEST_F(Admin, AccountsFollowTheSettingsToAnotherHost) {
     EXPECT_EQ(account("phone"), service) << "that host's own";
     EXPECT_TRUE(storage::read_userlist().empty());
     run({"userdel", "phone"});
+    restart_on("fourth");
+    EXPECT_NE(entry("phone").find(at("alice/phone")), std::string::npos)
+        << "now that the name is free";
 }
 
 TEST_F(Admin, AccountsOnAnotherHostAreNeverOpenAndKeepTheirGroup) {
