@@ -390,8 +390,7 @@ TEST_F(Folders, AreMadeRenamedAndMovedByTheFormsOfThePages) {
     };
     EXPECT_EQ(send("/", "/folders/create", {{"folder", "a"}}), "Folder 'a' created.");
     EXPECT_EQ(send("/browse/a", "/folders/create", {{"folder", "b"}}), "Folder 'b' created.");
-    EXPECT_EQ(send("/browse/a", "/folders/rename",
-                   {{"path", path_token("a/b")}, {"newname", "c"}}),
+    EXPECT_EQ(send("/browse/a", "/folders/rename", {{"path", path_token("a/b")}, {"newname", "c"}}),
               "Folder renamed to 'c'.");
     EXPECT_EQ(send("/browse/a", "/folders/move", {{"path", path_token("a/c")}, {"dest", ""}}),
               "Folder 'c' moved.");

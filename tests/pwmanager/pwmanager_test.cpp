@@ -434,8 +434,8 @@ TEST_F(PasswordManager, AsksForACodeWhereTheOwnerWantsIt) {
     };
     const char* const mismatch =
         "That code didn't match. Check your authenticator's clock and try again.";
-    EXPECT_EQ(alice.said(alice.submit(alice.get("/passwords"), "/passwords/2fa",
-                                      {{"action", "disable"}})),
+    EXPECT_EQ(alice.said(
+                  alice.submit(alice.get("/passwords"), "/passwords/2fa", {{"action", "disable"}})),
               "Two-factor authentication disabled.");
     EXPECT_EQ(second_factor("confirm", code_now()), mismatch);
     second_factor("setup");

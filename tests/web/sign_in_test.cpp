@@ -440,11 +440,8 @@ TEST(ForgottenPassword, IsSetThroughTheMailedLinkOnce) {
     retry = client.post(retry.location(), {{"new1", "short"}, {"new2", "short"}});
     EXPECT_TRUE(client.follow(retry).has("at least 8 characters"));
     const std::string fresh = retry.headers.get("Location");
-    EXPECT_EQ(client
-                  .submit(client.get(fresh), "",
-                          {{"new1", "a new password"}, {"new2", "a new password"}})
-                  .headers.get("Location"),
-              "/login");
+    const Values next{{"new1", "a new password"}, {"new2", "a new password"}};
+    EXPECT_EQ(client.submit(client.get(fresh), "", next).headers.get("Location"), "/login");
     EXPECT_EQ(client.post(fresh, {{"new1", "x"}, {"new2", "x"}}).headers.get("Location"), "/login");
     EXPECT_EQ(sign_in(client, "alice", "a new password").status, 302);
 
