@@ -1,6 +1,5 @@
 #include "admin/tenant_deletion.h"
 
-#include <algorithm>
 #include <optional>
 #include <set>
 

@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "accounts/ftp_service.h"
 #include "accounts/users.h"
 #include "core/app_log.h"

@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "core/settings.h"
 #include "core/show.h"
 #include "core/texts.h"

@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "core/settings.h"
 #include "core/texts.h"
 #include "platform/http.h"

@@ -255,6 +255,32 @@ TEST_F(Admin, AccountsFollowTheSettingsToAnotherHost) {
     EXPECT_EQ(account("phone"), service) << "that host's own";
     EXPECT_TRUE(storage::read_userlist().empty());
     run({"userdel", "phone"});
+    restart_on("fourth");
+    EXPECT_NE(entry("phone").find(at("alice/phone")), std::string::npos)
+        << "now that the name is free";
+}
+
+TEST_F(Admin, AccountsOnAnotherHostAreNeverOpenAndKeepTheirGroup) {
+    add(alice, "laptop");
+    replace_file(at("alice/laptop/backup"), "x", 0640);
+    run({"chown", "laptop:tg-alice", at("alice/laptop/backup")});
+    run({"passwd", "-d", "laptop"});
+    panel.kill();
+    panel.start();
+    panel.kill();
+    const std::string group = split(entry("laptop"), ":").at(3);
+    run({"userdel", "laptop"});
+    run({"groupdel", "tg-alice"});
+    ASSERT_TRUE(run({"groupadd", "-g", group, "others"}).ok());
+    remove_file(USERLIST_FILE);
+    replace_file("/etc/machine-id", "another");
+    panel.start();
+    EXPECT_EQ(state("laptop"), "L");
+    const std::string wanted = "laptop:tg-alice 640";
+    for (const double end = steady_now() + 10; steady_now() < end; ::usleep(10'000))
+        if (owner(at("alice/laptop/backup")) == wanted) break;
+    EXPECT_EQ(owner(at("alice/laptop/backup")), wanted);
+    run({"groupdel", "others"});
 }
 
 // Without any of them in its list, a host passes for one that has just got the settings of its twin.

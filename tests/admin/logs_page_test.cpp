@@ -52,7 +52,8 @@ TEST(Logs, AreForAdministratorsToReadAndEmpty) {
               "The logs could not be deleted: Is a directory");
     EXPECT_TRUE(admin.refused);
     remove_tree(log + ".2");
-    EXPECT_EQ(admin.said(admin.post("/logs/purge")), "Diagnostic logs purged.");
+    EXPECT_EQ(admin.said(admin.submit(admin.get("/logs"), "/logs/purge")),
+              "Diagnostic logs purged.");
     EXPECT_FALSE(admin.refused);
     const std::string left = panel.log();
     EXPECT_EQ(left.find("folder rename"), left.npos) << left;

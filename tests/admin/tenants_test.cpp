@@ -367,7 +367,7 @@ TEST_F(Tenants, KeepWhatChangedSinceTheirPageWasOpened) {
 TEST_F(Tenants, AReturningNameOpensNothingOfTheFormerOne) {
     EXPECT_EQ(add("acme"), "Tenant 'acme' created. A welcome email was sent.");
     Client before = panel.signed_in("acme");
-    admin.post("/tenants/sendlink", {{"username", "acme"}});
+    admin.submit(admin.get("/tenants/edit/acme"), "/tenants/sendlink");
     const std::string letter =
         text_of(mail.wait_for(2).at(1).parsed().at("parts").at(0).at("content"));
     const size_t link = letter.find("/reset/");

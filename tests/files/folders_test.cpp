@@ -384,6 +384,19 @@ TEST_F(Folders, ThatOthersDependOnStay) {
     EXPECT_EQ(rename(admin, "plain", "alice.vault"), "Invalid folder name.");
 }
 
+TEST_F(Folders, AreMadeRenamedAndMovedByTheFormsOfThePages) {
+    const auto send = [&](const char* page, const char* action, const Values& changes) {
+        return alice.said(alice.submit(alice.get(page), action, changes));
+    };
+    EXPECT_EQ(send("/", "/folders/create", {{"folder", "a"}}), "Folder 'a' created.");
+    EXPECT_EQ(send("/browse/a", "/folders/create", {{"folder", "b"}}), "Folder 'b' created.");
+    EXPECT_EQ(send("/browse/a", "/folders/rename", {{"path", path_token("a/b")}, {"newname", "c"}}),
+              "Folder renamed to 'c'.");
+    EXPECT_EQ(send("/browse/a", "/folders/move", {{"path", path_token("a/c")}, {"dest", ""}}),
+              "Folder 'c' moved.");
+    EXPECT_TRUE(is_folder(at("alice/c")));
+}
+
 TEST_F(Folders, SelectionsMoveWithoutReplacing) {
     for (const char* name : {"alice/a.txt", "alice/in/a.txt", "alice/in/b.txt"}) {
         make_folders(parent_path(at(name)));

@@ -25,7 +25,9 @@ TEST(Ipv6, IsSwitchedNowAndForTheNextStartButNeverTheOnlyWayIn) {
     apply_ipv6_state_at_boot();
     EXPECT_FALSE(exists(IPV6_SYSCTL)) << "nobody has used the switch";
 
+    run({"ip", "addr", "add", "2001:db8::5/128", "dev", "lo"});
     CONFIG.set("ipv6_enabled", false);
+    EXPECT_FALSE(ipv6_enabled()) << "what somebody has chosen counts, not what the host has";
     apply_ipv6_state_at_boot();
     EXPECT_EQ(all_off(), before) << "there is no IPv4 address";
 

@@ -336,7 +336,9 @@ TEST(Server, KeepsNoLargeAnswersInMemoryForClientsThatDontRead) {
         getrusage(RUSAGE_SELF, &used);
         return used.ru_maxrss / 1024;
     };
-    EXPECT_EQ(body(get("/large")), std::string(40 << 20, 'x'));
+    // A busy machine can stop this client for the one second that the server waits for it here.
+    const auto arrives = [] { return body(get("/large")) == std::string(40 << 20, 'x'); };
+    EXPECT_TRUE(arrives() || arrives() || arrives());
     const long before = peak();
     std::deque<Client> stalled;
     for (int i = 0; i < 20; i++)

@@ -133,7 +133,8 @@ TEST_F(PasswordManager, GivesEachOwnerOneAccessAccount) {
     EXPECT_EQ(access(alice, {{"action", "changepw"}, {"pw", "short"}}),
               "Password must be at least 8 characters.");
     const std::string next = secrets.emplace_back("another for the extension");
-    const Reply changed = alice.post("/passwords/access", {{"action", "changepw"}, {"pw", next}});
+    const Reply changed = alice.submit(alice.get("/passwords"), "/passwords/access",
+                                       {{"action", "changepw"}, {"pw", next}});
     EXPECT_EQ(error(api("GET", "meta", mine)), "401 unauthorized");
     EXPECT_EQ(count("pw_devices"), 0) << "the dead one is gone";
     EXPECT_EQ(alice.said(changed),
@@ -433,7 +434,9 @@ TEST_F(PasswordManager, AsksForACodeWhereTheOwnerWantsIt) {
     };
     const char* const mismatch =
         "That code didn't match. Check your authenticator's clock and try again.";
-    EXPECT_EQ(second_factor("disable"), "Two-factor authentication disabled.");
+    EXPECT_EQ(alice.said(
+                  alice.submit(alice.get("/passwords"), "/passwords/2fa", {{"action", "disable"}})),
+              "Two-factor authentication disabled.");
     EXPECT_EQ(second_factor("confirm", code_now()), mismatch);
     second_factor("setup");
     EXPECT_EQ(second_factor("confirm", "000 00"), mismatch);

@@ -302,12 +302,18 @@ TEST(Settings, TheFtpChoiceIsWhatTheServiceWillStartWith) {
 
 TEST(Settings, DebiansFtpSettingsMakeWayAndChangesStay) {
     const std::string before = exists(VSFTPD_CONF) ? read_file(VSFTPD_CONF) : "";
+    Panel panel;  // its first start has other reasons to restart the service
+    panel.kill();
+    const auto restarts = [&] {
+        return std::ranges::count(panel.commands(), "systemctl try-restart vsftpd");
+    };
+    const auto former = restarts();
     replace_file(VSFTPD_CONF, "# Example config file\nssl_enable=NO\nftpd_banner=mine\n");
-    Panel panel;
+    panel.start();
     std::string text = read_file(VSFTPD_CONF);
     EXPECT_TRUE(text.starts_with("# Example config file\nssl_enable=YES\nftpd_banner=mine\n"));
     EXPECT_NE(text.find("\nchroot_local_user=YES\n"), text.npos);
-    EXPECT_NE(std::ranges::count(panel.commands(), "systemctl try-restart vsftpd"), 0);
+    EXPECT_GT(restarts(), former);
     text = replace_all(text, "max_per_ip=300", "max_per_ip=5");
     replace_file(VSFTPD_CONF, text);
     panel.kill();

@@ -144,6 +144,9 @@ TEST_F(Pipeline, ChangesNeedTheTokenOfTheirSession) {
     }
     const std::string no_token = cookie({{"user", "alice"}});
     EXPECT_EQ(send("POST", "/link", {{"Cookie", no_token}, {"X-CSRF-Token", ""}}).status, 400);
+    EXPECT_TRUE(send("POST", "/upload", {{"Cookie", session}, {"X-CSRF-Token", "of yesterday"}})
+                    .headers.has("X-Signed-Out"))
+        << "all files after it would hear the same";
 }
 
 TEST_F(Pipeline, StrangersSendNoLargeBodies) {

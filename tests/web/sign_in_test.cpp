@@ -416,7 +416,8 @@ TEST(ForgottenPassword, IsSetThroughTheMailedLinkOnce) {
         with_tenant({{"smtp", mail.settings()}, {"public_url", "https://box.example/"}});
     Client client = panel.client();
     for (const char* name : {"alice", "nobody"}) {
-        EXPECT_EQ(client.post("/forgot", {{"username", name}}).headers.get("Location"), "/login");
+        const Reply sent = client.submit(client.get("/forgot"), "", {{"username", name}});
+        EXPECT_EQ(sent.headers.get("Location"), "/login");
         EXPECT_TRUE(client.get("/login").has("If that account exists and has an email on file"))
             << name;
     }
@@ -439,9 +440,8 @@ TEST(ForgottenPassword, IsSetThroughTheMailedLinkOnce) {
     retry = client.post(retry.location(), {{"new1", "short"}, {"new2", "short"}});
     EXPECT_TRUE(client.follow(retry).has("at least 8 characters"));
     const std::string fresh = retry.headers.get("Location");
-    EXPECT_EQ(client.post(fresh, {{"new1", "a new password"}, {"new2", "a new password"}})
-                  .headers.get("Location"),
-              "/login");
+    const Values next{{"new1", "a new password"}, {"new2", "a new password"}};
+    EXPECT_EQ(client.submit(client.get(fresh), "", next).headers.get("Location"), "/login");
     EXPECT_EQ(client.post(fresh, {{"new1", "x"}, {"new2", "x"}}).headers.get("Location"), "/login");
     EXPECT_EQ(sign_in(client, "alice", "a new password").status, 302);
 
