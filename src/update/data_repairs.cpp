@@ -105,8 +105,8 @@ std::string repair_vault_quota_notice() {
     return "";
 }
 
-// Whose small files pass the quota only since each counts as what it takes on the disk goes on storing
-// for the same time.
+// Small files count as what they take on the disk by now. Whoever passes his quota only by that gets the
+// same time.
 std::string repair_small_files() {
     storage::require_disk(STORAGE_ROOT);
     const double until = now() + storage::quota_grace_days() * 86400.0;

@@ -55,6 +55,12 @@ struct Admin : ::testing::Test {
     static std::string owner(const std::string& path) {
         return trim(run({"stat", "-c", "%U:%G %a", path}).out);
     }
+    // As soon as it is the wanted one, or after ten seconds: the panel sees to it in the background.
+    static std::string owner_soon(const std::string& path, const std::string& wanted) {
+        for (const double end = steady_now() + 10; owner(path) != wanted && steady_now() < end;)
+            ::usleep(10'000);
+        return owner(path);
+    }
 };
 
 }  // namespace zarn::admin

@@ -137,9 +137,7 @@ TEST_F(Admin, APowerCutLeavesNoAccountWithoutItsHome) {
     for (const auto& [name, home] :
          {std::pair{"laptop", "alice/desk"}, {"phone", "alice/shelf"}, {"tower", "alice/attic"}}) {
         const std::string wanted = format("%s:tg-alice 750", name);
-        for (const double end = steady_now() + 10; owner(at(home)) != wanted; ::usleep(10'000))
-            if (steady_now() > end) break;
-        EXPECT_EQ(owner(at(home)), wanted);
+        EXPECT_EQ(owner_soon(at(home), wanted), wanted);
         EXPECT_EQ(owner(at(home) + "/old"), format("%s:tg-alice 640", name));
     }
 }
@@ -155,9 +153,7 @@ TEST_F(Admin, APowerCutLeavesNoAccountThatCantStoreInASharedFolder) {
     panel.kill();
     panel.start();
     const std::string wanted = "first:tg-alice 660";
-    for (const double end = steady_now() + 10; owner(file) != wanted && steady_now() < end;)
-        ::usleep(10'000);
-    EXPECT_EQ(owner(file), wanted);
+    EXPECT_EQ(owner_soon(file, wanted), wanted);
 }
 
 // Whoever got a former account's number would own what it left.
@@ -243,9 +239,8 @@ TEST_F(Admin, AccountsFollowTheSettingsToAnotherHost) {
     EXPECT_EQ(split(entry("phone"), ":").at(5), at("alice/phone"));
     ASSERT_EQ(::rename(at("away").c_str(), at("alice").c_str()), 0);
     restart_on("third");
-    for (const double end = steady_now() + 10; steady_now() < end; ::usleep(10'000))
-        if (owner(at("alice/phone/backup")) == "phone:tg-alice 640") break;
-    EXPECT_EQ(owner(at("alice/phone/backup")), "phone:tg-alice 640") << "not somebody else's";
+    const std::string its_own = "phone:tg-alice 640";
+    EXPECT_EQ(owner_soon(at("alice/phone/backup"), its_own), its_own) << "not somebody else's";
     run({"userdel", "somebody"});
 
     remove_accounts();
@@ -277,9 +272,7 @@ TEST_F(Admin, AccountsOnAnotherHostAreNeverOpenAndKeepTheirGroup) {
     panel.start();
     EXPECT_EQ(state("laptop"), "L");
     const std::string wanted = "laptop:tg-alice 640";
-    for (const double end = steady_now() + 10; steady_now() < end; ::usleep(10'000))
-        if (owner(at("alice/laptop/backup")) == wanted) break;
-    EXPECT_EQ(owner(at("alice/laptop/backup")), wanted);
+    EXPECT_EQ(owner_soon(at("alice/laptop/backup"), wanted), wanted);
     run({"groupdel", "others"});
 }
 
@@ -396,9 +389,7 @@ TEST_F(Admin, WhatRootPutIntoAHomeIsTheAccountsAfterEachStart) {
         panel.kill();
         panel.start();
         const std::string wanted = "laptop:tg-alice 640";
-        for (const double end = steady_now() + 10; owner(file) != wanted && steady_now() < end;)
-            ::usleep(10'000);
-        EXPECT_EQ(owner(file), wanted);
+        EXPECT_EQ(owner_soon(file, wanted), wanted);
     }
 }
 
@@ -653,9 +644,7 @@ TEST_F(Admin, APowerCutLeavesNothingToAnAccountThatWent) {
         EXPECT_TRUE(owner(at("alice/outer/nas")).ends_with(":tg-alice 750"));
         panel.start();
         const std::string wanted = "outer:tg-alice 750";
-        for (const double end = steady_now() + 10; owner(at("alice/outer/nas")) != wanted;)
-            if (::usleep(10'000); steady_now() > end) break;
-        EXPECT_EQ(owner(at("alice/outer/nas")), wanted) << path;
+        EXPECT_EQ(owner_soon(at("alice/outer/nas"), wanted), wanted) << path;
         alice.post("/users/delete", {{"username", "nas"}, {"purge", "0"}});
         remove_tree(at("alice/outer/nas"));
     }
