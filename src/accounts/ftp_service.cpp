@@ -132,11 +132,12 @@ void restore_ftp_settings() {
 }
 
 bool ftp_is_running() {
-    try {
-        return run({"systemctl", "is-active", "--quiet", "vsftpd"}, {.timeout = seconds(3)}).ok();
-    } catch (const std::runtime_error&) {
-        return true;
-    }
+    // The service manager leaves a link here for each unit that runs. Asking it takes a process of its
+    // own, for every page that somebody loads. One that leaves none for the panel tells nothing.
+    const auto has_link = [](const char* unit) {
+        return lstat_of(format("/run/systemd/units/invocation:%s.service", unit)).has_value();
+    };
+    return has_link("vsftpd") || !has_link("quenlo");
 }
 
 void ensure_nologin_shell() {

@@ -3,6 +3,7 @@
 #include <string.h>
 
 #include <algorithm>
+#include <semaphore>
 
 #include "platform/errors.h"
 #include "platform/http.h"
@@ -16,6 +17,10 @@ constexpr size_t MOST_FIELDS = 100000;    // each costs far more memory than it 
 constexpr size_t MOST_FILES = 100;        // each may hold a descriptor
 constexpr size_t MOST_HEADER = 16 << 10;  // of a part
 constexpr size_t BUFFER = 64 << 10;
+// Files arrive faster in larger pieces. Only so many at once get them: anybody can begin uploads by the
+// hundred that never go on.
+constexpr size_t LARGE_BUFFER = 256 << 10;
+std::counting_semaphore large_buffers(64);
 
 // The parameter of a field such as: form-data; name="file"; filename="a \"b\".txt"
 std::optional<std::string> parameter(std::string_view field, std::string_view name) {
@@ -49,6 +54,10 @@ class MultipartReader {
   public:
     MultipartReader(const Request::BodyReader& body, const std::string& boundary)
         : body_(body), delimiter_("\r\n--" + boundary), buffer_(BUFFER) {}
+    MultipartReader(const MultipartReader&) = delete;
+    ~MultipartReader() {
+        if (buffer_.size() > BUFFER) large_buffers.release();
+    }
 
     // Goes to the next part and reads its header; false behind the last one.
     bool next(Headers& headers) {
@@ -85,6 +94,11 @@ class MultipartReader {
             if (rest.size() >= delimiter_.size()) return take(rest.size() - delimiter_.size() + 1);
             fill();
         }
+    }
+
+    // More of a file is to come. Ends the last piece.
+    void hurry() {
+        if (buffer_.size() == BUFFER && large_buffers.try_acquire()) buffer_.resize(LARGE_BUFFER);
     }
 
   private:
@@ -272,8 +286,10 @@ void Request::read_multipart(const PartOpener& open, size_t most_text) {
         }
         files++;
         const PartWriter write = open({field, *filename, header.get("content-type"), {}});
-        for (auto piece = reader.read(); !piece.empty(); piece = reader.read())
+        for (auto piece = reader.read(); !piece.empty(); piece = reader.read()) {
             if (write) write(piece);
+            reader.hurry();
+        }
         if (write) write({});  // only now: half a file must never look like a whole one
     }
 }

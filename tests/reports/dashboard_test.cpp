@@ -135,10 +135,18 @@ TEST(Dashboard, TellsTheAdministratorWhatElseKeepsPeopleFromTheirFiles) {
     Client admin = panel.signed_in("admin"), alice = panel.signed_in("alice");
     const char *ftp = "The FTP service isn", *link = "The folder of a tenant is a link";
     EXPECT_FALSE(admin.get("/").has(ftp) || admin.get("/").has(link));
-    panel.answer("systemctl", "[ \"$1 $3\" != \"is-active vsftpd\" ]");
+    // As the service manager tells of its running units.
+    const std::string units = "/run/systemd/units";
+    make_folders(units);
+    const auto start = [&](const char* unit) {
+        return ::symlink("0123", format("%s/invocation:%s.service", units, unit).c_str());
+    };
+    ASSERT_EQ(start("quenlo"), 0);
     for (const char* page : {"/", "/tenants/edit/alice"})
         EXPECT_TRUE(admin.get(page).has(ftp)) << page;
     EXPECT_FALSE(alice.get("/").has(ftp));
+    ASSERT_EQ(start("vsftpd"), 0);
+    EXPECT_FALSE(admin.get("/").has(ftp));
 
     const std::string home = panel.storage + "/alice", disk = panel.storage + ".disk";
     ASSERT_EQ(::rename(home.c_str(), disk.c_str()), 0);
