@@ -138,15 +138,15 @@ TEST(Dashboard, TellsTheAdministratorWhatElseKeepsPeopleFromTheirFiles) {
     // As the service manager tells of its running units.
     const std::string units = "/run/systemd/units";
     make_folders(units);
-    const auto start = [&](const char* unit) {
-        return ::symlink("0123", format("%s/invocation:%s.service", units, unit).c_str());
-    };
-    ASSERT_EQ(start("quenlo"), 0);
+    const std::string own = units + "/invocation:quenlo.service",
+                      ftp_unit = units + "/invocation:vsftpd.service";
+    ASSERT_EQ(::symlink("0123", own.c_str()), 0);
     for (const char* page : {"/", "/tenants/edit/alice"})
         EXPECT_TRUE(admin.get(page).has(ftp)) << page;
     EXPECT_FALSE(alice.get("/").has(ftp));
-    ASSERT_EQ(start("vsftpd"), 0);
+    ASSERT_EQ(::symlink("4567", ftp_unit.c_str()), 0);
     EXPECT_FALSE(admin.get("/").has(ftp));
+    ASSERT_TRUE(::unlink(own.c_str()) == 0 && ::unlink(ftp_unit.c_str()) == 0);
 
     const std::string home = panel.storage + "/alice", disk = panel.storage + ".disk";
     ASSERT_EQ(::rename(home.c_str(), disk.c_str()), 0);

@@ -56,6 +56,13 @@ int free_port() {
     return ntohs(address.sin_port);
 }
 
+bool listens(int port) {
+    sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(uint16_t(port))};
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    const Fd fd(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    return connect(fd.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
+}
+
 std::string url_encoded(const Values& form) {
     std::string text;
     for (const auto& [name, value] : form.items())
@@ -318,15 +325,12 @@ void Panel::start() {
         _exit(127);
     }
 
-    for (double end = steady_now() + 120; steady_now() < end; usleep(2000)) {
+    for (double end = steady_now() + 120; steady_now() < end; usleep(10'000)) {
         if (waitpid(pid_, nullptr, WNOHANG) == pid_) {
             pid_ = 0;
             throw std::runtime_error("the panel ended while starting:\n" + read_text(output));
         }
-        try {
-            if (client().get("/healthz").status == 200) return;
-        } catch (const std::runtime_error&) {  // not listening yet
-        }
+        if (listens(port) && client().get("/healthz").status == 200) return;
     }
     kill();
     throw std::runtime_error("the panel doesn't answer:\n" + read_text(output));
