@@ -160,7 +160,13 @@ std::string detach(const std::string& name, const std::string& spec) {
     const std::string mount = join_path(STORAGE_ROOT, name);
     fstab_read();  // before the drive is touched
     if (storage::is_mounted(mount)) {
-        const auto result = disk_priv({"umount", mount}, "", seconds(30));
+        auto result = disk_priv({"umount", mount}, "", seconds(30));
+        // Somebody who is just looking into a folder there holds it for a moment.
+        for (int left = 20; left && !result.ok() && result.err.find("busy") != std::string::npos;
+             left--) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            result = disk_priv({"umount", mount}, "", seconds(30));
+        }
         if (!result.ok())
             throw ValueError(format("Could not unmount %s (in use?): %s", name, said(result, 160)));
     }

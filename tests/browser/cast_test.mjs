@@ -27,7 +27,8 @@ const record = (panel) => JSON.parse(readFileSync(join(panel.data, "cast_state.j
 const isPaused = (tv) => tv.page.evaluate(() => document.querySelector("cast-media-player").getMediaElement().paused);
 const time = (tv) => tv.page.evaluate(() => document.querySelector("cast-media-player").getMediaElement().currentTime);
 const until = async (holds, what) => {
-  for (let i = 0; i < 100; i++, await new Promise((done) => setTimeout(done, 100))) if (await holds()) return;
+  const end = performance.now() + 120e3;  // a busy machine takes its time
+  for (; performance.now() < end; await new Promise((done) => setTimeout(done, 100))) if (await holds()) return;
   assert.fail(`never came: ${what}`);
 };
 

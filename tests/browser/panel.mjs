@@ -15,7 +15,7 @@ import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync 
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { test } from "node:test";
+import { after, test } from "node:test";
 import { fileURLToPath } from "node:url";
 import { chromium } from "playwright-core";
 
@@ -72,10 +72,15 @@ function freePort() {
   });
 }
 
+// The tests of a file share one browser, whose start takes longer than most of them.
+let browser, shared = false;
+
 // `settings` are merged over those of a fresh installation, web users one by one. The panel can have
 // another root folder and more environment variables: { root: "/folder", env: { PATH: "..." } }.
 export function panelTest(name, settings, body, system) {
   if (!body) [settings, body] = [{}, settings];
+  if (!shared) after(() => browser?.close());
+  shared = true;
   test(name, async () => {
     const panel = await startPanel(settings, system);
     try {
@@ -112,18 +117,18 @@ export async function startPanel(settings, { fill = () => {}, root: system = "/"
            ZARN_BIND_PORT: String(port), ...env },
   });
   const said = () => readFileSync(output, "utf8");
-  const patience = 30_000, latest = performance.now() + patience;
+  const patience = 120_000, latest = performance.now() + patience;
   const answers = () => fetch(url + "/healthz", { signal: AbortSignal.timeout(patience) }).then((reply) => reply.ok, () => false);
   while (!(await answers())) {
     if (child.exitCode !== null) throw new Error("the panel ended while starting:\n" + said());
     if (performance.now() > latest) {
       child.kill("SIGKILL");
-      throw new Error(`the panel didn't answer at ${url} within half a minute:\n` + said());
+      throw new Error(`the panel didn't answer at ${url} within two minutes:\n` + said());
     }
     await new Promise((done) => setTimeout(done, 10));
   }
 
-  const browser = await chromium.launch({
+  if (!browser?.isConnected()) browser = await chromium.launch({
     executablePath: "/usr/bin/chromium",
     args: ["--disable-quic", "--disable-background-networking", "--disable-component-update",
            "--overscroll-history-navigation=0"],  // a finger's way across the page leads nowhere else
@@ -132,7 +137,7 @@ export async function startPanel(settings, { fill = () => {}, root: system = "/"
     rmSync(root, { recursive: true, force: true });
     throw error;
   });
-  const complaints = [];
+  const complaints = [], contexts = [];
 
   return {
     url, data, storage, complaints, log: said,
@@ -141,6 +146,7 @@ export async function startPanel(settings, { fill = () => {}, root: system = "/"
     // newContext: { hasTouch: true }.
     async open(path, { user, width = 1280, height = 900, ...more } = {}) {
       const context = await browser.newContext({ viewport: { width, height }, baseURL: url, ...more });
+      contexts.push(context);
       context.setDefaultTimeout(120e3);  // a busy machine takes its time
       const page = await context.newPage();
       page.on("console", (message) => {
@@ -179,7 +185,8 @@ export async function startPanel(settings, { fill = () => {}, root: system = "/"
     },
 
     async stop() {
-      await browser.close();
+      await Promise.all(contexts.map((context) => context.close()));
+      if (!shared) await browser.close();
       child.kill("SIGKILL");
       rmSync(root, { recursive: true, force: true });
     },

@@ -168,7 +168,8 @@ TEST(PublicPortCard, RefusesPortsOfTheBoxAndGoesBackWhenApacheDoesntFollow) {
 
     // Apache as far as it matters here: it listens where its site says.
     panel.answer("apache2ctl", "exit 0");
-    panel.answer("systemctl", R"(cd /run
+    panel.answer("systemctl", R"([ "$2" = apache2 ] || exit 0
+cd /run
 listens() { grep -q "$(printf :%04X $1) 0*:0000 0A" /proc/net/tcp; }
 if [ -e apache ]; then
     kill $(cat apache); rm apache
