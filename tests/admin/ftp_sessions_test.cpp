@@ -62,11 +62,11 @@ TEST_F(Sessions, OfOneAccountOpenNoFolderToAnother) {
     EXPECT_FALSE(outer.say("RNTO sub").starts_with("250"));
     EXPECT_FALSE(is_free(session));
 
-    session.say("SITE UMASK 000");
-    for (const char* command : {"MKD open", "MKD open/er", "CWD open/er"}) session.say(command);
-    outer.say("RNFR inner/open/er");
-    EXPECT_FALSE(outer.say("RNTO er").starts_with("250"));
-    EXPECT_FALSE(is_free(session));
+    // A script in which that is refused ends well all the same.
+    const RunResult mirror = FtpService::session(
+        "laptop", PASSWORD,
+        "mirror -R -v " + join_path(parent_path(panel.program), "static/fonts"));
+    EXPECT_EQ(mirror.status, 0) << mirror.err;
 }
 
 // Whoever has the old one must be out, and can't hold up a deletion either.
