@@ -105,9 +105,13 @@ std::string repair_ftp_sessions() {
     // What deploy/vsftpd.conf has had only since then, with the value that nobody had chosen. Without
     // the last three, backups miss files that have just changed, or come back without some.
     constexpr std::pair<const char*, const char*> NEWER[] = {
-        {"max_per_ip=300", "max_per_ip=0"}, {"chmod_enable=NO", ""},
-        {"force_dot_files=YES", ""},        {"use_localtime=NO", "use_localtime=YES"},
-        {"utf8_filesystem=YES", ""},        {"ssl_tlsv1=YES", "ssl_tlsv1=NO"},
+        {"max_per_ip=300", "max_per_ip=0"},
+        {"chmod_enable=NO", ""},
+        {"cmds_denied=SITE", ""},
+        {"force_dot_files=YES", ""},
+        {"use_localtime=NO", "use_localtime=YES"},
+        {"utf8_filesystem=YES", ""},
+        {"ssl_tlsv1=YES", "ssl_tlsv1=NO"},
         {"syslog_enable=YES", ""},
     };
     change_ftp_settings([&](Lines& lines) {
@@ -127,31 +131,6 @@ std::string repair_ftp_sessions() {
         return true;
     });
     accounts::reload_ftp();
-    return "";
-}
-
-// The unit keeps the umask of sessions by now. What is denied looks like a fault of their own to clients:
-// lftp ends a script with 1.
-std::string repair_ftp_site() {
-    std::string mask;
-    bool changed = change_ftp_settings([&](Lines& lines) {
-        for (const std::string& line : lines)
-            if (line.starts_with("local_umask=")) mask = trim(line.substr(12));
-        if (!std::erase(lines, "cmds_denied=SITE")) return false;
-        if (run({"systemctl", "cat", "vsftpd"}).out.find("\nSystemCallFilter=~umask\n") ==
-            std::string::npos)
-            throw std::runtime_error("the unit of the FTP service isn't there yet");
-        return true;
-    });
-    // Somebody has chosen his own. The service takes only those with a 0 in front for octal.
-    if (mask.starts_with('0') && mask != "027" && mask.find_first_not_of("01234567") == mask.npos) {
-        const std::string folder = "/etc/systemd/system/vsftpd.service.d";
-        make_folders(folder);
-        replace_file(join_path(folder, "zarnstorage-umask.conf"),
-                     "[Service]\nUMask=" + mask + "\n");
-        changed = true;
-    }
-    if (changed) accounts::reload_ftp();
     return "";
 }
 

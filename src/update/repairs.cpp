@@ -19,7 +19,6 @@ const std::vector<Repair>& all_repairs() {  // in the order in which they run
         {"2.55-small-files", repair_small_files},
         // Settings that are put back on another host say nothing of its service.
         {"2.55-ftp-service " + this_host(), repair_ftp_sessions},
-        {"2.55-ftp-site " + this_host(), repair_ftp_site},
     };
     return repairs;
 }

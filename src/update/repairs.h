@@ -11,8 +11,8 @@
 namespace zarn::update {
 
 struct Repair {
-    std::string id;              // the version that brought it, and what it does
-    std::string (*run)();        // gives a note for the log, or ""; throws when it has to run again
+    std::string id;        // the version that brought it, and what it does
+    std::string (*run)();  // gives a note for the log, or ""; throws when it has to run again
     bool at_each_start = false;  // for what can come back
 };
 
@@ -22,7 +22,6 @@ void start_boot_repairs();  // all of them, in the background; then a waiting up
 // --- host_repairs.cpp ---
 std::string repair_infra_refresh();
 std::string repair_ftp_sessions();
-std::string repair_ftp_site();
 
 // --- data_repairs.cpp ---
 std::string repair_vault_quota_notice();

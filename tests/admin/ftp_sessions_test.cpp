@@ -62,10 +62,15 @@ TEST_F(Sessions, OfOneAccountOpenNoFolderToAnother) {
     EXPECT_FALSE(outer.say("RNTO sub").starts_with("250"));
     EXPECT_FALSE(is_free(session));
 
-    // A script in which that is refused ends well all the same.
-    const RunResult mirror = FtpService::session(
-        "laptop", PASSWORD,
-        "mirror -R -v " + join_path(parent_path(panel.program), "static/fonts"));
+    session.say("SITE UMASK 000");
+    for (const char* command : {"MKD open", "MKD open/er", "CWD open/er"}) session.say(command);
+    outer.say("RNFR inner/open/er");
+    EXPECT_FALSE(outer.say("RNTO er").starts_with("250"));
+    EXPECT_FALSE(is_free(session));
+
+    // Scripts that would ask for it do as the help book says, and end well.
+    const RunResult mirror =
+        FtpService::session("laptop", PASSWORD, "mirror -R -v --no-perms tests/support backup");
     EXPECT_EQ(mirror.status, 0) << mirror.err;
 }
 

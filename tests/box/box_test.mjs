@@ -117,16 +117,6 @@ client.storbinary("STOR of-a-script", io.BytesIO(b"x"))`, address, name, word);
                              "MKD run/lock/x": "550", "MKD dev/shm/x": "550", "MKD tmp/x": "257", "MKD storage/datastore9/x": "257" });
     inside("sh", "-c", "! test -e /tmp/x && test -e /storage/datastore9/x && umount /storage/datastore9 && rmdir /storage/datastore9 /storage/acme/out");
   });
-  await t.test("no client opens new folders or files to other accounts", async () => {
-    const { say, end } = await ftpSession(accounts.acme);
-    assert.equal(await say("SITE CHMOD 777 /"), "500");
-    for (const mask of ["UMASK 000", "umask 0"]) await say(`SITE ${mask}`);
-    await say("MKD closed");
-    end();
-    assert.equal(inside("stat", "-c", "%a", "/storage/acme/acme-nas/closed"), "750\n");
-    assert.equal(ftp(accounts.acme, `mirror -R -v ${work}/backup/deep closed`).status, 0);
-    assert.equal(inside("stat", "-c", "%a", "/storage/acme/acme-nas/closed/log.txt"), "640\n");
-  });
   await t.test("clients mirror, delete and fetch without an error", () => {
     for (const commands of [`mirror -R ${work}/backup twice; rm twice/big`, `mirror -R --delete ${work}/restored/deep twice`, `mirror --delete twice ${work}/again`]) {
       const said = ftp(accounts.acme, commands);

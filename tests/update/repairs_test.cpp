@@ -140,11 +140,11 @@ TEST_F(Repairs, KeepFtpSessionsInTheirHomesAndLeaveRoomForOthers) {
     replace_file(rules, "");  // as a power cut leaves it: everybody would get in
     make_folders(join_path(folder.path, "deploy"));
     replace_file(join_path(folder.path, "deploy/vsftpd.pam"), "only the panel's accounts");
-    const std::string closed = "chmod_enable=NO\n",
+    const std::string closed = "chmod_enable=NO\ncmds_denied=SITE\n",
                       more =
                           "force_dot_files=YES\nuse_localtime=NO\nutf8_filesystem=YES\n"
                           "ssl_tlsv1=YES\nsyslog_enable=YES",
-                      chosen = "max_per_ip=3\nchmod_enable=YES\n" + more + "\n";
+                      chosen = "max_per_ip=3\nchmod_enable=YES\ncmds_denied=\n" + more + "\n";
     for (const auto& [had, has] : std::vector<std::pair<std::string, std::string>>{
              {"listen=YES\n", "listen=YES\nmax_per_ip=300\n" + closed + more + "\n"},
              {"max_per_ip=0\nuse_localtime=YES", "max_per_ip=300\nuse_localtime=NO\n" + closed +
@@ -161,21 +161,6 @@ TEST_F(Repairs, KeepFtpSessionsInTheirHomesAndLeaveRoomForOthers) {
         EXPECT_EQ(commands(), "systemctl daemon-reload\nsystemctl try-restart vsftpd\n");
     }
     EXPECT_EQ(read_file(rules), "only the panel's accounts");
-}
-
-TEST_F(Repairs, AllowSiteCommandsOnceTheUnitKeepsTheUmask) {
-    const std::string own = "/etc/systemd/system/vsftpd.service.d/zarnstorage-umask.conf",
-                      had = "cmds_denied=SITE\nlocal_umask=077\n";
-    ::setenv("ZARN_ANSWERS", folder.path.c_str(), 1);
-    replace_file(VSFTPD_CONF, had);
-    EXPECT_THROW(repair_ftp_site(), std::runtime_error);
-    EXPECT_EQ(read_file(VSFTPD_CONF), had);
-    replace_file(folder / "systemctl",
-                 "#!/bin/sh\nprintf '[Service]\\nSystemCallFilter=~umask\\n'\n", 0755);
-    repair_ftp_site();
-    ::unsetenv("ZARN_ANSWERS");
-    EXPECT_EQ(read_file(VSFTPD_CONF), "local_umask=077\n");
-    EXPECT_EQ(read_file(own), "[Service]\nUMask=077\n") << "whoever chose it keeps it";
 }
 
 // A package may lack its server today.
