@@ -375,15 +375,18 @@ json_object fw_status() {
 }
 
 void fw_restore_on_boot() {
-    const auto follow = [] {
+    const auto follow = [] {  // root may be switching it off at this moment
         std::lock_guard guard(state().lock);
-        return !state().pending && follow_settings();
+        return follow_settings();
     };
     // Strangers get in, or somebody is locked out: again, until it works.
     if (!follow())
-        start_thread("firewall restore", [follow] {
-            do std::this_thread::sleep_for(std::chrono::seconds(10));
-            while (!follow());
+        start_thread("firewall restore", [] {
+            for (bool done = false; !done;) {
+                std::this_thread::sleep_for(std::chrono::seconds(10));
+                std::lock_guard guard(state().lock);
+                done = !state().pending && follow_settings();
+            }
         });
     if (CONFIG.on("fw_enabled") && !CONFIG.has("fw_host"))  // of an older panel
         save_config({{"fw_host", json(this_host())}});

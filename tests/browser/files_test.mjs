@@ -291,6 +291,7 @@ panelTest("what the browser can't read of a dropped folder is named and counted"
   rmSync(join(photos, "1.txt"));
   go();
   assert.match(await page.locator(".up.bad", { hasText: "1.txt" }).locator("small").textContent(), /couldn't be read/);
+  panel.complaints.length = 0;  // the browser names it, too
 });
 
 panelTest("all that is selected is deleted, and the rest is seen not to be", settings, async (panel) => {
