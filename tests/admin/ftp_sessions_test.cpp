@@ -50,7 +50,10 @@ TEST_F(Sessions, StayAtHomeWhereverTheirFolderGoes) {
          [&] { EXPECT_EQ(from_panel("/folders/move", "laptop/one"), "Folder 'one' moved."); }},
         {"laptop", "many",
          [&] { EXPECT_EQ(from_panel("/move", "laptop/many"), "Moved 1 item(s)."); }},
-        {"laptop", "hand", [&] { run({"mv", at("alice/laptop/hand"), at("alice/hand")}); }},
+        {"laptop", "hand",
+         [&] {
+             run({"mv", at("alice/laptop/hand"), at("alice/hand")});
+         }},
         // Accounts that share a home open it to their group, and so to whoever lives around it.
         {"inner", "group", [&] {
              run({"chmod", "-R", "777", at("alice/outer/shared")});

@@ -49,8 +49,8 @@ Fd open_at(int folder, const std::string& name) {
 }
 
 Fd mount_of(int folder, unsigned which = 0) {
-    return Fd(check(
-        open_tree(folder, "", AT_EMPTY_PATH | OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC | which)));
+    return Fd(
+        check(open_tree(folder, "", AT_EMPTY_PATH | OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC | which)));
 }
 
 void put(int mount, int place) {
@@ -68,7 +68,7 @@ std::string take_name(std::string& path) {
     return name;
 }
 
-bool is_open_to_others(int folder) {
+bool is_shared(int folder) {
     struct stat status {};
     check(fstat(folder, &status));
     return status.st_uid != 0 || status.st_mode & (S_IWGRP | S_IWOTH);
@@ -83,7 +83,7 @@ uint64_t mount_id(int folder) {
 struct Home {
     Fd folder = Fd();  // none where it is missing
     // The first folder on the way to it in which others than root can rename, and the way from there.
-    Fd open = Fd();
+    Fd shared = Fd();
     std::string rest = {};
     // Where its disk is mounted. None for the disk of the host's root.
     Fd above = Fd();
@@ -95,8 +95,8 @@ Home find_home(std::string path) {
     Fd at = open_at(AT_FDCWD, "/");
     int links = 0;
     for (std::string name; !(name = take_name(path)).empty();) {
-        if (!home.open.is_open() && is_open_to_others(at)) {
-            home.open = open_at(at, ".");
+        if (!home.shared.is_open() && is_shared(at)) {
+            home.shared = open_at(at, ".");
             home.rest = name + path;
         }
         Fd next = open_at(at, name);
@@ -133,7 +133,7 @@ Fd own_way(const Home& home) {
         check(mkdirat(at, name.c_str(), 0755));
         check(fchmodat(at, name.c_str(), 0755, 0));  // whatever the service's mask is
     }
-    put(way, home.open);
+    put(way, home.shared);
     return at;
 }
 
@@ -143,11 +143,11 @@ void keep_in(const char* path) {
     check(mount(nullptr, "/", nullptr, MS_REC | MS_SLAVE, nullptr));
     const Home home = find_home(path);
     if (!home.folder.is_open()) {  // the service says so
-        if (home.open.is_open()) own_way(home);
+        if (home.shared.is_open()) own_way(home);
         return;
     }
     const Fd own = mount_of(home.folder, AT_RECURSIVE);
-    const Fd place = home.open.is_open() ? own_way(home) : open_at(home.folder, ".");
+    const Fd place = home.shared.is_open() ? own_way(home) : open_at(home.folder, ".");
     if (home.above.is_open()) {
         // The home's mount stands in a copy of the place where its disk is mounted. That is where the
         // kernel looks whether the disk is in use, before it lets somebody unmount it.
