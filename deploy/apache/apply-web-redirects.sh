@@ -35,7 +35,8 @@ fi
 cp "$here/room-for-clients.conf" $room
 # Debian's own site is as open to strangers as ours. One that somebody has changed stays.
 default=/etc/apache2/sites-available/000-default.conf
-if dpkg-query -W -f '${Conffiles}' apache2 2>/dev/null | grep -qF " $default $(md5sum <$default | cut -c -32)"; then
+if [ -e $default ] &&
+    dpkg-query -W -f '${Conffiles}' apache2 | grep -qF " $default $(md5sum <$default | cut -c -32)"; then
     sed -i 's#ErrorLog .*/error.log#ErrorLog syslog:daemon:apache2#
             s#CustomLog .*/access.log#CustomLog "|/usr/bin/logger -t apache2 -p daemon.info"#' $default
 fi

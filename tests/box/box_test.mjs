@@ -184,7 +184,7 @@ client.storbinary("STOR of-a-script", io.BytesIO(b"x"))`, address, name, word);
     assert.doesNotMatch(seen.stdout, /backup|acme/);
   });
   await t.test("the front end's log holds no links, which open files to everybody", async () => {
-    const log = inside("cat", "/var/log/apache2/other_vhosts_access.log");
+    const log = inside("journalctl", "--namespace=apache2", "-t", "apache2");
     assert.match(log, /:8443 10\.77\.0\.1 .* 200 /);
     assert.doesNotMatch(log, /browse|download/);
     // Nor does its list of errors, when the panel dies over an answer.
@@ -195,7 +195,7 @@ client.storbinary("STOR of-a-script", io.BytesIO(b"x"))`, address, name, word);
     const answers = await Promise.all(cut);
     healthy();
     assert.deepEqual(answers, ["502", "502"]);
-    const errors = inside("cat", "/var/log/apache2/error.log");
+    const errors = inside("journalctl", "--namespace=apache2", "-p", "err");
     assert.match(errors, /\/help/);
     assert.doesNotMatch(errors, /secret/);
   });
