@@ -315,6 +315,7 @@ client.storbinary("STOR of-a-script", io.BytesIO(b"x"))`, address, name, word);
     inside("/var/lib/dpkg/info/zarnstorage.prerm", "remove");
     inside("test", "-x", "/usr/local/sbin/zarn-watchdog");  // the power goes, and the panel is still there
     inside("apt-get", "purge", "-y", "zarnstorage", "vsftpd");
+    assert.equal(inside("dpkg", "--verify", "apache2", "logrotate"), "", "files of Debian's stay changed");
     inside("sh", "-c", "! ls -d /usr/local/lib/zarnstorage /usr/local/sbin/zarn-* /opt/zarnstorage*");
     inside("test", "-e", "/storage/acme/acme-nas/backup/big");
     inside("grep", "-q", "^DenyGroups", "/etc/ssh/sshd_config.d/zarnstorage-ftp.conf");
@@ -326,6 +327,8 @@ client.storbinary("STOR of-a-script", io.BytesIO(b"x"))`, address, name, word);
     assert.match(ftp(accounts.acme, "ls").stdout, / backup\n/);
     assert.equal(ftp(accounts.acme, "ls", false).status, 0, "the settings still allow plain FTP");
     assert.equal(inside("systemctl", "show", "--value", "-p", "MemoryMax", "quenlo"), `${2 << 30 >>> 0}\n`);
+    // Lists that nobody reads end their own sessions.
+    assert.equal(inside("systemctl", "show", "--value", "-p", "MemoryMax", "-p", "OOMPolicy", "vsftpd"), `${1 << 30}\ncontinue\n`);
     assert.notEqual(ftp("someone,secret-word", "ls").status, 0);
   });
   await t.test("a restart of the box lets a short transfer finish, and waits for nobody for long", async () => {
