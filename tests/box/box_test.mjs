@@ -328,7 +328,7 @@ client.storbinary("STOR of-a-script", io.BytesIO(b"x"))`, address, name, word);
     assert.equal(ftp(accounts.acme, "ls", false).status, 0, "the settings still allow plain FTP");
     assert.equal(inside("systemctl", "show", "--value", "-p", "MemoryMax", "quenlo"), `${2 << 30 >>> 0}\n`);
     // Lists that nobody reads end their own sessions.
-    assert.equal(inside("systemctl", "show", "--value", "-p", "MemoryMax", "-p", "OOMPolicy", "vsftpd"), `${1 << 30}\ncontinue\n`);
+    assert.equal(inside("systemctl", "show", "--value", "-p", "MemoryMax", "-p", "OOMPolicy", "vsftpd"), `continue\n${1 << 30}\n`);
     assert.notEqual(ftp("someone,secret-word", "ls").status, 0);
   });
   await t.test("a restart of the box lets a short transfer finish, and waits for nobody for long", async () => {
