@@ -259,6 +259,7 @@ client.storbinary("STOR of-a-script", io.BytesIO(b"x"))`, address, name, word);
     inside("systemctl", "disable", "--now", "zarn-watchdog.timer", "apache2");
     assert.doesNotMatch(install(), /password/);
     inside("grep", "-q", "^# mine", "/etc/vsftpd.conf");
+    assert.match(inside("zarnstorage-rescue", "rival"), /^New password of rival/);
     inside("grep", "-q", "^force_local_logins_ssl=NO", "/etc/vsftpd.conf");
     inside("sh", "-c", "! systemctl is-active openntpd zarn-watchdog.timer apache2 && ! systemctl is-enabled zarn-watchdog.timer");
     inside("systemctl", "enable", "--now", "apache2");
@@ -298,6 +299,8 @@ client.storbinary("STOR of-a-script", io.BytesIO(b"x"))`, address, name, word);
     const start = (change) => {
       inside("sh", "-c", `systemctl stop quenlo; ${change}; systemctl start quenlo`);
       run("curl", "-sSkf", "--retry", "30", "--retry-all-errors", "--retry-delay", "1", `${url}/healthz`);
+      // The panel has just started FTP anew, which takes a moment.
+      inside("timeout", "20", "sh", "-c", "until ss -Hltn sport = :21 | grep -q .; do sleep 0.1; done");
     };
     start("cp /etc/vsftpd.conf.before-zarnstorage /etc/vsftpd.conf && systemctl restart vsftpd");
     inside("grep", "-q", "^ssl_enable=YES", "/etc/vsftpd.conf");
