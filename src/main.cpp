@@ -5,6 +5,7 @@
 #include <csignal>
 #include <cstdio>
 
+#include "accounts/ftp_guesses.h"
 #include "accounts/ftp_service.h"
 #include "admin/rescue.h"
 #include "admin/tenant_marks.h"
@@ -33,7 +34,6 @@
 #include "scheduler/sandbox.h"
 #include "storage/datastores.h"
 #include "storage/ftp_accounts.h"
-#include "storage/ftp_sessions.h"
 #include "storage/kept_accounts.h"
 #include "storage/quota.h"
 #include "update/checker.h"
@@ -80,7 +80,7 @@ const std::vector<BootStep>& boot_steps() {
         {"left-over copies", remove_cut_copies, true},
         {"database maintenance", start_db_maintenance},
         {"quota sweeper", storage::start_quota_sweeper},
-        {"FTP session watch", storage::start_session_watch, true},
+        {"wrong FTP passwords", accounts::start_guess_watch, true},
         {"vault key sweeper", vault::start_key_sweeper},
         {"scheduler", scheduler::start_scheduler},
         {"update checker", update::start_update_checker},

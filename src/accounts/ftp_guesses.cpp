@@ -4,12 +4,14 @@
 
 #include <set>
 #include <string>
+#include <thread>
 
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/folder.h"
 #include "platform/log.h"
 #include "platform/text.h"
+#include "platform/threads.h"
 
 namespace zarn::accounts {
 namespace {
@@ -45,6 +47,18 @@ void note_ftp_guesses() {
         }
     }
     told = std::move(closed);
+}
+
+void start_guess_watch() {
+    start_thread("ftp-guesses", [] {
+        for (;; std::this_thread::sleep_for(std::chrono::seconds(5))) {
+            try {
+                note_ftp_guesses();
+            } catch (...) {
+                log_exception("could not look at the wrong FTP passwords");
+            }
+        }
+    });
 }
 
 }  // namespace zarn::accounts

@@ -14,5 +14,6 @@ constexpr const char* FTP_GUESSES = "/run/vsftpd/guesses";
 
 // Notes in the log what has been closed since the last call, and forgets what is open again.
 void note_ftp_guesses();
+void start_guess_watch();  // every few seconds
 
 }  // namespace zarn::accounts

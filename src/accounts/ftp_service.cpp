@@ -82,9 +82,8 @@ void reload_ftp() {
 }
 
 void ensure_ftp_pam_service() {
-    const std::string place = "/etc/pam.d/zarnstorage-ftp";
-    if (exists(place) && !trim(read_file(place)).empty()) return;
-    replace_file(place, read_file(join_path(INSTALL_DIR, "deploy/vsftpd.pam")));
+    const RunResult result = run({join_path(INSTALL_DIR, "deploy/set-up-ftp-sign-ins")});
+    if (!result.ok()) throw std::runtime_error(trim(result.err));
 }
 
 FtpTlsChange set_ftp_tls_required(bool required) {

@@ -15,8 +15,8 @@ std::string restart_ftp();
 // After a change of its unit.
 void reload_ftp();
 
-// Boot step, and before the service's settings name this file: without it, or with an empty one that a
-// power cut has left, PAM's rules for unknown services let in every account of the host, root too.
+// Boot step, and before the service's settings name its rules for PAM: without them, or with an empty file
+// that a power cut has left, those for unknown services let in every account of the host, root too.
 void ensure_ftp_pam_service();
 
 // Requires TLS of FTP clients, or doesn't, and restarts the service.

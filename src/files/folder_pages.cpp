@@ -20,7 +20,6 @@
 #include "platform/threads.h"
 #include "storage/datastores.h"
 #include "storage/folders.h"
-#include "storage/ftp_sessions.h"
 #include "storage/ownership.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
@@ -144,22 +143,16 @@ struct Moved {
     bool left = false;  // something in the old place
 };
 
-// A folder's one way to another place or name: nothing depends on where it is, nobody works in it, and
-// all that uses it follows. A ValueError says why it stays, in words for its user.
+// A folder's one way to another place or name: nothing depends on where it is, and all that uses it
+// follows. A ValueError says why it stays, in words for its user.
 Moved move_whole(const MoveNotes&, const std::string& path, const std::string& target) {
     const storage::FreeFolder free(path, target);
     if (!free.block.empty()) throw ValueError(refusal(free.block, path));
     if (is_within(target, path)) throw ValueError("You can't move a folder into itself.");
     refuse_reserved(target);
-    if (const auto account = storage::signed_in_below(Owners(), path, target); !account.empty())
-        throw ValueError(
-            format("FTP account '%s' is signed in and may be working in this folder. "
-                   "Move it when the account has signed out.",
-                   account));
     if (!move_to(path, target))
         throw ValueError(
             format("A folder named '%s' already exists there.", disp(base_name(target))));
-    storage::end_stray_sessions();
     storage::count_moved(path, target);
     if (parent_path(path) != parent_path(target)) settle(target);
     return {repoint_saved_paths({path, target}), exists(path)};

@@ -1,8 +1,10 @@
-// An FTP session is kept in its account's home by the root that it has. It would be free as soon as
-// the folder in which it stands lies elsewhere: from there ".." leads up to the host's own root.
+// An FTP session stays in its account's home, also when the folder in which it stands lies elsewhere by
+// now: from there ".." would lead up to the host's own root.
+#include <fcntl.h>
 #include <sys/mount.h>
 #include <sys/statvfs.h>
 
+#include <functional>
 #include <future>
 
 #include "admin/fixture.h"
@@ -31,24 +33,64 @@ struct Sessions : Admin {
     }
 };
 
-TEST_F(Sessions, KeepTheFoldersOfTheirHomesInPlace) {
-    FtpSession session("laptop", PASSWORD);
-    session.say("MKD sub");
-    EXPECT_TRUE(session.say("CWD sub").starts_with("250"));
-    const auto move = [&](const char* how) {
-        const std::string folder = path_token("laptop/sub");
-        return alice.said(
-            alice.post(how, {{"path", folder}, {"srcs", folder}, {"dest", ""}, {"current", ""}}));
+// Whoever moves the folder in which one stands, it stores on there, and finds only its home.
+TEST_F(Sessions, StayAtHomeWhereverTheirFolderGoes) {
+    add(alice, "outer");
+    add(alice, "inner", "outer/shared");
+    add(alice, "beside", "outer/shared");
+    FtpSession outer("outer", PASSWORD);
+    const auto from_panel = [&](const char* page, const std::string& folder) {
+        return alice.said(alice.post(page, {{"path", path_token(folder)},
+                                            {"srcs", path_token(folder)},
+                                            {"dest", ""},
+                                            {"current", ""}}));
     };
-    const std::string one = move("/folders/move"), many = move("/move");
-    EXPECT_FALSE(is_free(session)) << one << many;
-    EXPECT_EQ(one,
-              "FTP account 'laptop' is signed in and may be working in this folder. Move it when "
-              "the account has signed out.");
-    EXPECT_EQ(many, "Nothing moved — 1 item(s) could not be moved.");
-    // It has gone up to its home: what it has left may go.
-    EXPECT_EQ(move("/folders/move"), "Folder 'sub' moved.");
-    EXPECT_TRUE(session.say("PWD").starts_with("257"));
+    const std::vector<std::tuple<const char*, const char*, std::function<void()>>> moves{
+        {"laptop", "one",
+         [&] { EXPECT_EQ(from_panel("/folders/move", "laptop/one"), "Folder 'one' moved."); }},
+        {"laptop", "many",
+         [&] { EXPECT_EQ(from_panel("/move", "laptop/many"), "Moved 1 item(s)."); }},
+        {"laptop", "hand",
+         [&] {
+             run({"mv", at("alice/laptop/hand"), at("alice/hand")});
+         }},
+        // Accounts that share a home open it to their group, and so to whoever lives around it.
+        {"inner", "group", [&] {
+             run({"chmod", "-R", "777", at("alice/outer/shared")});
+             outer.say("RNFR shared/group");
+             EXPECT_TRUE(outer.say("RNTO group").starts_with("250"));
+         }}};
+    for (const auto& [account, folder, move] : moves) {
+        FtpSession session(account, PASSWORD);
+        session.say(std::string("MKD ") + folder);
+        EXPECT_TRUE(session.say(std::string("CWD ") + folder).starts_with("250")) << folder;
+        move();
+        EXPECT_TRUE(session.say("CWD ..").starts_with("550")) << folder;
+        EXPECT_FALSE(is_free(session)) << folder;
+        EXPECT_TRUE(session.say("CWD /").starts_with("250")) << folder;
+        EXPECT_TRUE(session.stores("after-the-move")) << folder;
+        EXPECT_FALSE(is_free(session)) << folder;
+    }
+}
+
+// The account around a home can put another folder in its place at any moment, also while somebody signs in.
+TEST_F(Sessions, StayAtHomeWhileItIsExchanged) {
+    add(alice, "inner", "laptop/inner");
+    const std::string home = at("alice/laptop/inner"), other = at("alice/laptop/other");
+    run({"cp", "-a", home, other});
+    std::jthread exchange([&](std::stop_token end) {
+        while (!end.stop_requested())
+            ::renameat2(AT_FDCWD, home.c_str(), AT_FDCWD, other.c_str(), RENAME_EXCHANGE);
+    });
+    for (int i = 0; i < 12; i++) {
+        FtpSession session("inner", PASSWORD);
+        const std::string folder = format("%d", i);
+        session.say("MKD " + folder);
+        session.say("CWD " + folder);
+        while (::rename((home + "/" + folder).c_str(), at("alice/" + folder).c_str()) != 0)
+            ASSERT_EQ(errno, ENOENT);  // it lies in the other one right now
+        ASSERT_FALSE(is_free(session)) << i;
+    }
 }
 
 // The one further up may rename what the one inside opens to him.
@@ -123,20 +165,6 @@ TEST_F(Sessions, ShareTheFolderThatWasChosenForBoth) {
     run_as("alone", "mkdir new");
     for (const char* folder : {"alone", "alone/new"})
         EXPECT_EQ(owner(at(std::string("alice/laptop/") + folder)), "alone:tg-alice 750");
-}
-
-// Whatever way there may be: by hand, or by a scheduled job.
-TEST_F(Sessions, EndWhereTheirFolderHasLeftTheHome) {
-    FtpSession stray("laptop", PASSWORD), other("laptop", PASSWORD);
-    for (FtpSession* session : {&stray, &other}) {
-        session->say("MKD sub");
-        session->say("CWD sub");
-    }
-    other.say("CWD ..");
-    run({"mv", at("alice/laptop/sub"), at("alice/sub")});
-    stray.reply();
-    EXPECT_EQ(stray.say("PWD"), "");
-    EXPECT_TRUE(other.say("PWD").starts_with("257"));
 }
 
 // A host that was restored may lack it, or have lost it with the power right after the first account.

@@ -9,7 +9,7 @@ import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { test } from "node:test";
 import tls from "node:tls";
-import { address, browser, firstSignIn, inside, install, newTenant, restart, run, status, url } from "./box.mjs";
+import { address, browser, firstSignIn, inside, install, newTenant, restart, run, status, until, url } from "./box.mjs";
 
 const work = mkdtempSync(join(tmpdir(), "box-"));
 
@@ -97,8 +97,42 @@ client.storbinary("STOR of-a-script", io.BytesIO(b"x"))`, address, name, word);
     assert.equal(stored.status, 0, stored.stderr);
     assert.equal(encryptsOnlyThePassword(), 0);
   });
+  await t.test("an FTP session stays at home, and disks come and go around it", async () => {
+    const shell = (script) => inside("sh", "-c", script);
+    const home = "/storage/acme/acme-nas", store = "/storage/datastore9";
+    const plug = (place, folder) => shell(`mkdir -p ${place} && mount -t tmpfs -o mode=755 disk ${place} && install -d -o acme-nas ${place}/${folder}`);
+    const views = async () => shell("lsns -nt mnt -o COMMAND | grep -c vsftpd").trim();
+    const first = await ftpSession(accounts.acme);
+    await first.say("MKD sub");
+    await first.say("CWD sub");
+    shell(`mv ${home}/sub /storage/acme/out`);
+    plug(`${home}/disk`, "new");
+    for (const [command, reply] of [["CWD ..", "550"], ["MKD here", "257"], ["CWD /disk/new", "250"]])
+      assert.equal(await first.say(command), reply, command);
+    assert.throws(() => shell(`umount ${home}/disk`), /busy/);
+    await first.say("CWD /");
+    shell(`umount ${home}/disk && rmdir ${home}/disk && rm -r /storage/acme/out`);
+    assert.equal(await views(), "2");
+    shell("pkill -KILL -u acme-nas");
+    await until(views, "1", 10);
+
+    // Who lives on a disk keeps it in use while he is signed in. When it was pulled out and comes back, the next finds it.
+    plug(store, "home/old");
+    shell(`chown acme-nas ${store}/home; usermod -d ${store}/home acme-nas`);
+    const old = await ftpSession(accounts.acme);
+    assert.throws(() => shell(`umount ${store}`), /busy/);
+    shell(`umount -l ${store}`);
+    plug(store, "home/new");
+    const next = await ftpSession(accounts.acme);
+    for (const [session, command, reply] of [[old, "CWD /new", "550"], [old, "CWD /old", "250"], [next, "CWD /new", "250"], [next, "CWD /old", "550"]])
+      assert.equal(await session.say(command), reply, command);
+    old.end();
+    next.end();
+    await until(views, "1", 10);
+    shell(`umount ${store} && rmdir ${store}; usermod -d ${home} acme-nas`);
+  });
   await t.test("an FTP session that gets out of its home finds nothing to change or to steal", async () => {
-    inside("systemctl", "stop", "quenlo");  // it would end the session
+    inside("sed", "-i", "/pam_ftp_home/d", "/etc/pam.d/zarnstorage-ftp");  // or it wouldn't get out
     inside("mkdir", "-p", "-m", "700", "/storage/.zarn-jobs/acme");
     const { say, end } = await ftpSession(accounts.acme);
     await say("MKD sub");
@@ -112,7 +146,7 @@ client.storbinary("STOR of-a-script", io.BytesIO(b"x"))`, address, name, word);
                            "MKD tmp/x", "MKD storage/datastore9/x"])
       told[command] = await say(command);
     end();
-    inside("systemctl", "start", "quenlo");
+    inside("/opt/zarnstorage/deploy/set-up-ftp-sign-ins");
     assert.deepEqual(told, { "CWD etc/quenlo": "550", "CWD storage/.zarn-tmp": "550", "CWD storage/.zarn-jobs/acme": "550", "CWD proc": "550",
                              "MKD run/lock/x": "550", "MKD dev/shm/x": "550", "MKD tmp/x": "257", "MKD storage/datastore9/x": "257" });
     inside("sh", "-c", "! test -e /tmp/x && test -e /storage/datastore9/x && umount /storage/datastore9 && rmdir /storage/datastore9 /storage/acme/out");

@@ -8,6 +8,7 @@
 #include <atomic>
 #include <future>
 
+#include "accounts/ftp_service.h"
 #include "core/constants.h"
 #include "core/db.h"
 #include "core/settings.h"
@@ -136,10 +137,12 @@ TEST_F(Repairs, BringTheHostUpToDate) {
 }
 
 TEST_F(Repairs, KeepFtpSessionsInTheirHomesAndLeaveRoomForOthers) {
-    const std::string rules = "/etc/pam.d/zarnstorage-ftp";
+    const std::string rules = "/etc/pam.d/zarnstorage-ftp",
+                      keeper = "account requisite /usr/local/lib/security/pam_ftp_home.so\n";
     replace_file(rules, "");  // as a power cut leaves it: everybody would get in
     make_folders(join_path(folder.path, "deploy"));
-    replace_file(join_path(folder.path, "deploy/vsftpd.pam"), "only the panel's accounts");
+    for (const std::string file : {"set-up-ftp-sign-ins", "vsftpd.pam", "pam_ftp_home.so"})
+        run({"cp", "-L", "build/test/deploy/" + file, join_path(folder.path, "deploy")});
     const std::string closed = "chmod_enable=NO\ncmds_denied=SITE\n",
                       more =
                           "force_dot_files=YES\nuse_localtime=NO\nutf8_filesystem=YES\n"
@@ -160,7 +163,14 @@ TEST_F(Repairs, KeepFtpSessionsInTheirHomesAndLeaveRoomForOthers) {
         EXPECT_EQ(read_file(VSFTPD_CONF), has);
         EXPECT_EQ(commands(), "systemctl daemon-reload\nsystemctl try-restart vsftpd\n");
     }
-    EXPECT_EQ(read_file(rules), "only the panel's accounts");
+    EXPECT_EQ(read_file(rules), read_file("deploy/vsftpd.pam"));
+    // What the host's owner has written there stays.
+    const std::string own = "account required pam_unix.so\n";
+    for (const std::string& had : {own, keeper + own}) {
+        replace_file(rules, had);
+        accounts::ensure_ftp_pam_service();
+        EXPECT_EQ(read_file(rules), keeper + own);
+    }
 }
 
 // A package may lack its server today.
