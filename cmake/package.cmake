@@ -6,7 +6,7 @@ install(DIRECTORY deploy DESTINATION . USE_SOURCE_PERMISSIONS PATTERN debian EXC
 install(DIRECTORY deploy/host/ DESTINATION / USE_SOURCE_PERMISSIONS)
 
 # What the panel calls and what answers in front of it.
-set(packages "systemd, dbus, apache2, vsftpd, openntpd, openssl, ca-certificates, python3, passwd, procps, e2fsprogs, util-linux-extra, iproute2, iptables, cron, fdisk, ifupdown, isc-dhcp-client | dhcp-client, tzdata${JOB_LIBRARY_PACKAGES}")
+set(packages "systemd, dbus, apache2, vsftpd, openntpd, openssl, ca-certificates, python3, passwd, procps, e2fsprogs, util-linux-extra, iproute2, iptables, cron, logrotate, fdisk, ifupdown, isc-dhcp-client | dhcp-client, tzdata${JOB_LIBRARY_PACKAGES}")
 file(WRITE ${CMAKE_BINARY_DIR}/deploy/packages "${packages}")
 install(FILES ${CMAKE_BINARY_DIR}/deploy/packages DESTINATION deploy)
 install(FILES deploy/debian/copyright DESTINATION /usr/share/doc/zarnstorage)

@@ -43,6 +43,7 @@
 #include "web/guards.h"
 #include "web/hooks.h"
 #include "web/language.h"
+#include "web/large_answers.h"
 #include "web/password_reset.h"
 #include "web/pwa.h"
 #include "web/security_headers.h"
@@ -209,6 +210,7 @@ App panel(const std::string& session_secret) {
                        web::enforce_session_epoch, web::enforce_idle_timeout,
                        web::require_password_change, web::require_terms, web::require_update},
             .after_wait = web::enforce_session_epoch,
+            .put_aside = web::put_aside,
             .after = web::security_headers,
             .was_ended = web::was_ended,
             .error_page = web::error_page,

@@ -24,12 +24,21 @@ elif ! cmp -s "$wanted" $site; then
     mv $site.new $site  # whole or not at all: without it nobody reaches the panel
 fi
 if cmp -s "$wanted" $site; then cp $site $brought; fi
-# Apache takes all of its new limits only when it starts anew. That would keep everybody out until the
-# last transfer has ended, so while there are any it makes do with room for 1024 until its next start.
-room=/etc/apache2/conf-enabled/zarnstorage-room.conf how=reload-or-restart
-if ! cmp -s "$here/room-for-clients.conf" $room; then
-    cp "$here/room-for-clients.conf" $room
-    [ -n "$(ss -Htn state established '( sport = :443 or sport = :8443 )')" ] || how=restart
+# Apache takes all of its new limits, and writes to its own journal, only when it starts anew. That would
+# keep everybody out until the last transfer has ended, so while there are any it goes on as it is.
+room=/etc/apache2/conf-enabled/zarnstorage-room.conf how=restart
+main=$(systemctl show -P MainPID apache2 || true)
+if cmp -s "$here/room-for-clients.conf" $room && grep -qs journal.apache2 "/proc/$main/mountinfo" ||
+    [ -n "$(ss -Htn state established '( sport = :443 or sport = :8443 )')" ]; then
+    how=reload-or-restart
+fi
+cp "$here/room-for-clients.conf" $room
+# Debian's own site is as open to strangers as ours. One that somebody has changed stays.
+default=/etc/apache2/sites-available/000-default.conf
+if [ -e $default ] &&
+    dpkg-query -W -f '${Conffiles}' apache2 | grep -qF " $default $(md5sum <$default | cut -c -32)"; then
+    sed -i 's#ErrorLog .*/error.log#ErrorLog syslog:daemon:apache2#
+            s#CustomLog .*/access.log#CustomLog "|/usr/bin/logger -t apache2 -p daemon.info"#' $default
 fi
 mkdir -p /var/www/zarnstorage-acme
 a2enmod -q ssl proxy proxy_http headers rewrite reqtimeout

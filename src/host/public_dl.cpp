@@ -29,8 +29,9 @@ constexpr std::string_view SITE =
     R"(# ZarnStorage public port — serves ONLY /dl/<token>, /up/<token> and /api/pw/<endpoint>. Managed by the app.
 Listen {port}
 <VirtualHost *:{port}>
-    CustomLog ${APACHE_LOG_DIR}/other_vhosts_access.log zarnstorage
-    ErrorLogFormat "[%{u}t] [%-m:%l] [pid %P:tid %T] %E: [client\ %a] %M"
+    CustomLog "|/usr/bin/logger -t apache2 -p daemon.info" zarnstorage
+    ErrorLog syslog:daemon:apache2
+    ErrorLogFormat "[%-m:%l] [pid %P:tid %T] %E: [client\ %a] %M"
     LogLevel proxy:crit proxy_http:crit
     SSLEngine on
     SSLProtocol -all +TLSv1.2 +TLSv1.3

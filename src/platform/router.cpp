@@ -245,7 +245,9 @@ Response answer(Request& request) {
         auto refusal = first_answer(table->app.before);
         if (refusal) return std::move(*refusal);
         after_hooks = request.session.values();
-        return respond(request, found);
+        Response made = respond(request, found);
+        if (table->app.put_aside) table->app.put_aside(made);
+        return made;
     });
     const bool handler_changed = request.session.values() != after_hooks;
     if (request.session.changed() && still_current(began, handler_changed) &&

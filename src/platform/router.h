@@ -66,9 +66,10 @@ Handler handler(Response (*function)(Arguments...)) {
 
 struct App {
     std::vector<Route> routes;
-    std::vector<Gate> before;            // run on every request, missing pages included
-    Gate after_wait = nullptr;           // that of them which a wait can change
-    void (*after)(Response&) = nullptr;  // runs on every answer
+    std::vector<Gate> before;                // run on every request, missing pages included
+    Gate after_wait = nullptr;               // that of them which a wait can change
+    void (*put_aside)(Response&) = nullptr;  // runs on what a handler answers, and may refuse it
+    void (*after)(Response&) = nullptr;      // runs on every answer
     // Whether a session was ended by another request meanwhile: its cookie isn't sent any more.
     bool (*was_ended)(const Session&) = nullptr;
     std::function<Response(const HttpError&)> error_page;

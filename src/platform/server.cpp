@@ -21,12 +21,10 @@
 #include <thread>
 
 #include "platform/clock.h"
-#include "platform/crypto.h"
 #include "platform/errors.h"
 #include "platform/files.h"
 #include "platform/local_socket.h"
 #include "platform/log.h"
-#include "platform/publish.h"
 #include "platform/text.h"
 
 namespace zarn {
@@ -40,7 +38,6 @@ using Refusal = beast::http::error;
 constexpr size_t MOST_HEAD = 64 << 10;    // request line and headers; links carry long tokens
 constexpr size_t IDLE_BUFFER = 4 << 10;   // what a sleeping connection keeps
 constexpr size_t SHORT_REST = 256 << 10;  // of a body: worth reading to keep the connection
-constexpr size_t LARGE_TEXT = 1 << 20;    // more than any usual page
 constexpr uint64_t PACKET = 64 << 10;     // no packet is larger
 constexpr int LINGER = 30;                // seconds of silence that end a refused body
 // Handlers render pages and read databases here. Pages that are never touched cost nothing, and
@@ -154,31 +151,6 @@ void set_silence(int socket, int seconds) {
     timeval limit{seconds, 0};
     setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
     setsockopt(socket, SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit);
-}
-
-// Clients may read slowly, or not at all: a few that ask for large pages would fill the memory. So these
-// wait in a file; sealed, as they can hold the names of a vault.
-void put_aside(Response& response) {
-    const auto* text = std::get_if<std::string>(&response.body);
-    if (!text || text->size() <= LARGE_TEXT) return;
-    const std::string key = random_bytes(32);
-    const auto nonce = [](size_t at) { return format("%012d", at); };
-    try {
-        const auto spool = std::make_shared<Spool>(new_spool(spool_folder()));
-        const size_t size = text->size();
-        for (size_t at = 0; at < size; at += PACKET)
-            spool->write(gcm_seal(key, nonce(at), std::string_view(*text).substr(at, PACKET)));
-        const auto produce = [=](const Writer& write) {
-            ::lseek(spool->fd.get(), 0, SEEK_SET);
-            for (size_t at = 0; at < size; at += PACKET) {
-                const std::string sealed = read_some(spool->fd.get(), PACKET + GCM_TAG);
-                if (!write(gcm_open(key, nonce(at), sealed).value())) return;
-            }
-        };
-        response.body = Stream{produce, size};
-    } catch (const OsError&) {
-        // No room there: it goes out all the same.
-    }
 }
 
 // As it comes, the allocator keeps up to 64 MB for each of 8 threads per processor, once they have made a
@@ -394,9 +366,7 @@ class Connection {
 
     Response handle(Request& request) {
         try {
-            Response response = options_.handle(request);
-            put_aside(response);
-            return response;
+            return options_.handle(request);
         } catch (...) {
             log_exception("unhandled error in %s", request.endpoint);
             return text_response("Internal Server Error", "text/plain", 500);

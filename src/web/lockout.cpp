@@ -18,6 +18,11 @@ FailureTable& sign_ins() {
     return table;
 }
 
+std::string whoever_asks() {
+    const std::string user = session().text("user");
+    return user.empty() ? client_network() : user;
+}
+
 }  // namespace
 
 int FailureTable::seconds_locked(const std::string& key, double time) const {
@@ -102,8 +107,15 @@ Turn Claim::one_at_a_time() const {
 
 Turn turn_for_much_memory() {
     static auto& answers = *new Turns{.most = 2, .held_up = 20};
-    const std::string user = session().text("user");
-    return Turn(answers, user.empty() ? client_network() : user);
+    return Turn(answers, whoever_asks());
+}
+
+std::shared_ptr<Turn> turn_for_large_answer() {
+    // Browsers read six at once.
+    static auto& answers = *new Turns{.most = 12, .patience = 0};
+    auto turn = std::make_shared<Turn>(answers, whoever_asks());
+    if (!*turn) fail(429);
+    return turn;
 }
 
 }  // namespace zarn::web

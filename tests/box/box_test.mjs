@@ -218,7 +218,7 @@ client.storbinary("STOR of-a-script", io.BytesIO(b"x"))`, address, name, word);
     assert.doesNotMatch(seen.stdout, /backup|acme/);
   });
   await t.test("the front end's log holds no links, which open files to everybody", async () => {
-    const log = inside("cat", "/var/log/apache2/other_vhosts_access.log");
+    const log = inside("journalctl", "--namespace=apache2", "-t", "apache2");
     assert.match(log, /:8443 10\.77\.0\.1 .* 200 /);
     assert.doesNotMatch(log, /browse|download/);
     // Nor does its list of errors, when the panel dies over an answer.
@@ -229,7 +229,7 @@ client.storbinary("STOR of-a-script", io.BytesIO(b"x"))`, address, name, word);
     const answers = await Promise.all(cut);
     healthy();
     assert.deepEqual(answers, ["502", "502"]);
-    const errors = inside("cat", "/var/log/apache2/error.log");
+    const errors = inside("journalctl", "--namespace=apache2", "-p", "err");
     assert.match(errors, /\/help/);
     assert.doesNotMatch(errors, /secret/);
   });
@@ -333,6 +333,8 @@ client.storbinary("STOR of-a-script", io.BytesIO(b"x"))`, address, name, word);
     const start = (change) => {
       inside("sh", "-c", `systemctl stop quenlo; ${change}; systemctl start quenlo`);
       run("curl", "-sSkf", "--retry", "30", "--retry-all-errors", "--retry-delay", "1", `${url}/healthz`);
+      // The panel has just started FTP anew, which takes a moment.
+      inside("timeout", "20", "sh", "-c", "until ss -Hltn sport = :21 | grep -q .; do sleep 0.1; done");
     };
     start("cp /etc/vsftpd.conf.before-zarnstorage /etc/vsftpd.conf && systemctl restart vsftpd");
     inside("grep", "-q", "^ssl_enable=YES", "/etc/vsftpd.conf");
@@ -350,6 +352,7 @@ client.storbinary("STOR of-a-script", io.BytesIO(b"x"))`, address, name, word);
     inside("/var/lib/dpkg/info/zarnstorage.prerm", "remove");
     inside("test", "-x", "/usr/local/sbin/zarn-watchdog");  // the power goes, and the panel is still there
     inside("apt-get", "purge", "-y", "zarnstorage", "vsftpd");
+    assert.equal(inside("dpkg", "--verify", "apache2", "logrotate"), "", "files of Debian's stay changed");
     inside("sh", "-c", "! ls -d /usr/local/lib/zarnstorage /usr/local/sbin/zarn-* /opt/zarnstorage*");
     inside("test", "-e", "/storage/acme/acme-nas/backup/big");
     inside("grep", "-q", "^DenyGroups", "/etc/ssh/sshd_config.d/zarnstorage-ftp.conf");
@@ -361,6 +364,8 @@ client.storbinary("STOR of-a-script", io.BytesIO(b"x"))`, address, name, word);
     assert.match(ftp(accounts.acme, "ls").stdout, / backup\n/);
     assert.equal(ftp(accounts.acme, "ls", false).status, 0, "the settings still allow plain FTP");
     assert.equal(inside("systemctl", "show", "--value", "-p", "MemoryMax", "quenlo"), `${2 << 30 >>> 0}\n`);
+    // Lists that nobody reads end their own sessions.
+    assert.equal(inside("systemctl", "show", "--value", "-p", "MemoryMax", "-p", "OOMPolicy", "vsftpd"), `continue\n${1 << 30}\n`);
     assert.notEqual(ftp("someone,secret-word", "ls").status, 0);
   });
   await t.test("a restart of the box lets a short transfer finish, and waits for nobody for long", async () => {

@@ -144,7 +144,7 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     assert.ok(!["000", "403", "502", "503"].includes(api), api);
     assert.match(certificate(8444), /box\.example/);
     assert.equal(await status(`${url}/healthz`, "--interface", stranger), "000");
-    assert.doesNotMatch(inside("sh", "-c", "cat /var/log/apache2/*access.log"), /none/);
+    assert.doesNotMatch(inside("sh", "-c", "cat /var/log/apache2/*access.log; journalctl --namespace=apache2"), /none/);
 
     await page.goto("/settings");
     await page.uncheck("[name=public_dl_enable]");
@@ -176,7 +176,8 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
       await until(() => status(`${url}/healthz`), "200", 20);
     }
     const secret = link.split("/").pop();
-    assert.equal(inside("sh", "-c", `grep -rhF -e '${secret}' /var/log/apache2 || true`), "");
+    assert.equal(inside("sh", "-c", `(cat /var/log/apache2/*; journalctl --namespace=apache2) | grep -F -e '${secret}' || true`), "");
+    assert.match(inside("journalctl", "--namespace=apache2"), /proxy_http:error.*failed/);
   });
   await t.test("a newer site takes the place of the former one, but not of somebody's own", () => {
     const site = "/etc/apache2/sites-available/zarnstorage.conf", mark = inside("head", "-n", "1", site);

@@ -104,7 +104,28 @@ test("backups and cameras go on, whatever strangers try", async (t) => {
     assert.equal(await say("DELE none", 30000), "550");
     end();
     assert.ok(logs() - before < 40, `120 MB of lines have made it ${logs() - before} MB larger`);
-    assert.match(inside("journalctl", "-u", "vsftpd", "-g", "FAIL LOGIN"), new RegExp(`\\[${name}\\] FAIL LOGIN: Client "${stranger}"`));
+    assert.match(inside("journalctl", "--namespace=vsftpd", "-g", "FAIL LOGIN"), new RegExp(`\\[${name}\\] FAIL LOGIN: Client "${stranger}"`));
+  });
+  await t.test("whoever sends requests without end doesn't fill it with Apache's lines, and nobody else's go", async () => {
+    const sites = "/etc/apache2/sites-available", debians = inside("cat", `${sites}/000-default.conf`);
+    inside("sh", "-c", "a2ensite -q 000-default && systemctl reload apache2");
+    const logs = () => Number(inside("du", "-sm", "/var/log").split("\t")[0]), before = logs();
+    const bad = `GET /../../${"A".repeat(8000)} HTTP/1.1\r\nHost: box\r\n\r\n`;
+    const ask = (port) => new Promise((done) =>
+      net.connect(port, address, function () { this.end(bad); }).on("error", () => {}).on("close", done).resume());
+    for (const port of [80, 8080]) for (let i = 0; i < 100; i++) await Promise.all(Array.from({ length: 100 }, () => ask(port)));
+    assert.ok(logs() - before < 40, `160 MB of requests have made it ${logs() - before} MB larger`);
+    assert.match(inside("journalctl", "--namespace=apache2", "-n", "9000"), /invalid URI path/);
+    assert.doesNotMatch(inside("journalctl"), /invalid URI path/);
+    assert.doesNotMatch(debians, /APACHE_LOG_DIR/);
+    // One that somebody has changed is his.
+    inside("sh", "-c", `sed -i 's#CustomLog .*#CustomLog /var/log/apache2/mine.log combined#' ${sites}/000-default.conf; /opt/zarnstorage/deploy/set-up-host`);
+    assert.match(inside("cat", `${sites}/000-default.conf`), /mine.log/);
+  });
+  await t.test("an Apache that dies comes back", async () => {
+    const main = () => inside("systemctl", "show", "-P", "MainPID", "apache2").trim(), former = main();
+    inside("kill", "-ABRT", former);
+    await until(() => main() !== former && status(`${url}/healthz`), "200", 20);
   });
   assert.equal(line(), cameras);
   assert.ok(Date.now() / 1000 - stored() < 5, "the camera has stopped");

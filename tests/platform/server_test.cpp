@@ -5,13 +5,11 @@
 #include <grp.h>
 #include <gtest/gtest.h>
 #include <netinet/in.h>
-#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <unistd.h>
 
 #include <atomic>
-#include <deque>
 #include <thread>
 
 #include "platform/clock.h"
@@ -42,7 +40,6 @@ Response answer(Request& request) {
         set_cookie(response, "b", "2");
         return response;
     }
-    if (request.path == "/large") return text_response(std::string(40 << 20, 'x'), "text/plain");
     if (request.path == "/huge") {
         char name[] = "/tmp/server-test-XXXXXX";
         Fd file(mkstemp(name));
@@ -123,11 +120,6 @@ class Client {
     Client& hang_up() {
         shutdown(socket_.get(), SHUT_WR);
         return *this;
-    }
-
-    bool has_answer() {
-        char first;
-        return recv(socket_.get(), &first, 1, MSG_PEEK) == 1;
     }
 
     // What comes until the text ends like that, or, without an end, until the server closes.
@@ -328,34 +320,6 @@ TEST(Server, GivesUpOnClientsThatStopReading) {
     stalled.send("GET /huge HTTP/1.1\r\nHost: box\r\nRange: bytes=0-199999999\r\n\r\n");
     std::this_thread::sleep_for(std::chrono::seconds(5));
     EXPECT_LT(stalled.read().size(), 200000000u);
-}
-
-TEST(Server, KeepsNoLargeAnswersInMemoryForClientsThatDontRead) {
-    const auto peak = [] {
-        rusage used{};
-        getrusage(RUSAGE_SELF, &used);
-        return used.ru_maxrss / 1024;
-    };
-    // A busy machine can stop this client for the one second that the server waits for it here.
-    const auto arrives = [] { return body(get("/large")) == std::string(40 << 20, 'x'); };
-    EXPECT_TRUE(arrives() || arrives() || arrives());
-    const long before = peak();
-    std::deque<Client> stalled;
-    for (int i = 0; i < 20; i++)
-        ASSERT_TRUE(
-            stalled.emplace_back().send("GET /large HTTP/1.1\r\nHost: box\r\n\r\n").has_answer());
-    EXPECT_LT(peak() - before, 400) << "MB";
-
-    // They wait on the disk, which must not tell what is in a vault.
-    int waiting = 0;
-    for (const Entry& entry : list_folder(format("/proc/%d/fd", ::getpid()))) {
-        const Fd file(::open(("/proc/self/fd/" + entry.name).c_str(), O_RDONLY | O_CLOEXEC));
-        struct stat status {};
-        if (::fstat(file.get(), &status) != 0 || status.st_size < 40 << 20) continue;
-        waiting++;
-        EXPECT_EQ(read_some(file.get(), 1 << 20).find("xxxxxxxx"), std::string::npos);
-    }
-    EXPECT_GT(waiting, 0);
 }
 
 TEST(Server, StreamsAndNeverPassesOffABrokenAnswerAsWhole) {

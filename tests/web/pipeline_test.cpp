@@ -1,5 +1,7 @@
 // The panel's own table, hooks and headers, from request to answer, without a socket.
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -17,6 +19,7 @@
 #include "support/panel.h"
 #include "web/answers.h"
 #include "web/globals.h"
+#include "web/hooks.h"
 #include "web/icons.h"
 #include "web/sessions.h"
 #include "web/terms.h"
@@ -55,6 +58,45 @@ struct Pipeline : ::testing::Test {
 
 std::string body(const Response& response) {
     return std::get<std::string>(response.body);
+}
+
+TEST_F(Pipeline, LargeAnswersWaitInSealedFilesAndOnlySoManyForEachClient) {
+    App app = panel("secret");
+    const auto large = [] { return text_response(std::string(3 << 20, 'x'), "text/plain"); };
+    app.routes.push_back({"/large", GET, {}, "large", handler(+large), web::FOR_ANYBODY});
+    install(app);
+    const auto ask = [](const std::string& address) {
+        Request request({.target = "/large", .remote_addr = address});
+        return answer(request);
+    };
+
+    std::vector<Response> unread;
+    do unread.push_back(ask("10.0.0.1"));
+    while (unread.back().status == 200 && unread.size() < 100);
+    EXPECT_EQ(unread.back().status, 429);
+    EXPECT_GT(unread.size(), 6u) << "browsers read so many at once";
+    EXPECT_LT(unread.size(), 20u);
+    EXPECT_EQ(ask("10.0.0.2").status, 200);
+
+    size_t waiting = 0;
+    for (const Entry& entry : list_folder(format("/proc/%d/fd", ::getpid()))) {
+        const Fd file(::open(("/proc/self/fd/" + entry.name).c_str(), O_RDONLY | O_CLOEXEC));
+        struct stat status {};
+        if (::fstat(file.get(), &status) != 0 || status.st_size < 3 << 20) continue;
+        waiting++;
+        EXPECT_EQ(read_some(file.get(), 1 << 20).find("xxxxxxxx"), std::string::npos);
+    }
+    EXPECT_GE(waiting, unread.size() - 1);
+
+    std::string read;
+    std::get<Stream>(unread[0].body).produce([&](std::string_view piece) {
+        read += piece;
+        return true;
+    });
+    EXPECT_EQ(read, std::string(3 << 20, 'x'));
+    unread.erase(unread.begin());
+    EXPECT_EQ(ask("10.0.0.1").status, 200) << "one has been read";
+    install(panel("secret"));
 }
 
 TEST_F(Pipeline, LetsLongWorkGoOnWhenNobodyWaitsAnyMore) {
