@@ -82,28 +82,44 @@ std::vector<std::string> filter_table(const std::string& rules) {
     return end == lines.end() ? std::vector<std::string>() : std::vector(begin, end + 1);
 }
 
-// Puts a rule before all others of its chain, unless there is one like it. A kernel that doesn't know
-// it does without.
-void ensure_first(const std::string& name, const std::string& chain, const std::string& rule) {
+// A chain of the filter, or "CHAIN -t TABLE". A kernel that doesn't know the rule does without.
+bool change_rule(const std::string& name, const char* how, const std::string& chain,
+                 const std::string& rule) {
     const std::string tool = find_program(name);
-    if (tool.empty()) return;
-    const auto done = [&](const std::string& how) {
-        return run(split_words(tool + " " + how + " " + rule), {.timeout = seconds(15)}).ok();
-    };
     try {
-        done("-C " + chain) || done("-I " + chain + " 1");
+        return !tool.empty() && run(split_words(format("%s %s %s %s", tool, how, chain, rule)),
+                                    {.timeout = seconds(15)})
+                                    .ok();
     } catch (const std::runtime_error&) {  // it hangs
+        return false;
     }
 }
 
-// One address can't take the places of all others in Apache; the FTP service counts its own clients.
-// With IPv6 whoever has one address has as many as he likes, up to such a network.
-void limit_connections(const char* tool, int network_bits) {
-    ensure_first(
-        tool, "INPUT",
-        format("! -i lo -p tcp --syn -m multiport ! --dports 21,%d:%d -m connlimit "
-               "--connlimit-above %d --connlimit-mask %d -j REJECT --reject-with tcp-reset",
-               FTP_PASV_MIN, FTP_PASV_MAX, MOST_CONNECTIONS, network_bits));
+// Puts a rule before all others of its chain, unless there is one like it.
+void ensure_first(const std::string& name, const std::string& chain, const std::string& rule) {
+    change_rule(name, "-C", chain, rule) || change_rule(name, "-I", chain, rule);
+}
+
+// One client (see platform/clients.h) can't take the places of all others in Apache; the FTP service
+// counts its own clients.
+//
+// Anybody can send packets that begin a connection in somebody else's name, and the kernel remembers each
+// for a minute. Beyond a few it forgets them here, so that they never fill his places: a connection begins
+// for it, and is counted, when its client has answered.
+void limit_connections(const char* tool, int client_bits) {
+    const std::string elsewhere =
+        format("! -i lo -p tcp -m multiport ! --dports 21,%d:%d", FTP_PASV_MIN, FTP_PASV_MAX);
+    const std::string refusal = format(
+        "-m connlimit --connlimit-above %d --connlimit-mask %d -j REJECT --reject-with tcp-reset",
+        MOST_CONNECTIONS, client_bits);
+    ensure_first(tool, "PREROUTING -t raw",
+                 format("%s --syn -m hashlimit --hashlimit-above 2/sec --hashlimit-burst 20 "
+                        "--hashlimit-mode srcip --hashlimit-srcmask %d --hashlimit-name half-open "
+                        "-j CT --notrack",
+                        elsewhere, client_bits));
+    ensure_first(tool, "INPUT", elsewhere + " -m conntrack --ctstate NEW " + refusal);
+    // An older panel's, which counted before the answer.
+    change_rule(tool, "-D", "INPUT", elsewhere + " --syn " + refusal);
 }
 
 // The kernel remembers every connection, also each single packet of a script that asks many addresses,

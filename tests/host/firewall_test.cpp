@@ -70,7 +70,7 @@ class Firewall : public ::testing::Test {
             ASSERT_EQ(
                 bind(listeners_.back().get(), reinterpret_cast<const sockaddr*>(&all), sizeof all),
                 0);
-            listen(listeners_.back().get(), 100);
+            listen(listeners_.back().get(), 1000);
         }
     }
     void TearDown() override {
@@ -363,6 +363,43 @@ TEST_F(Firewall, OneAddressCantTakeThePlacesOfAllWhetherItIsOnOrOff) {
     EXPECT_EQ(refusal_of([&] { sh(is_limited); }), "");
     fw_disable();
     EXPECT_EQ(refusal_of([&] { sh(is_limited); }), "");
+}
+
+// Connections that begin in the name of 10.9.0.3 and are never answered keep nobody out of there, and
+// those that are open still count.
+TEST_F(Firewall, NobodyIsShutOutInHisOwnName) {
+    apply_net_hardening();
+    sh("ip netns exec outside iptables -A OUTPUT -p tcp --tcp-flags RST RST -j DROP\n"
+       "ip netns exec outside python3 -c '\n"
+       "import socket, struct, time\n"
+       "line = socket.socket(socket.AF_INET, socket.SOCK_RAW, socket.IPPROTO_TCP)\n"
+       "line.bind((\"10.9.0.3\", 0))\n"
+       "ends = socket.inet_aton(\"10.9.0.3\") + socket.inet_aton(\"10.9.0.1\") + "
+       "struct.pack(\"!HH\", 6, 20)\n"
+       "for port in range(20000, 21000):\n"
+       "    head = lambda sum: struct.pack(\"!HHIIBBHHH\", port, 4711, 1, 0, 5 << 4, 2, 1000, sum, "
+       "0)\n"
+       "    total = sum(struct.unpack(\"!16H\", ends + head(0)))\n"
+       "    total = (total & 0xffff) + (total >> 16)\n"
+       "    line.sendto(head(~(total + (total >> 16)) & 0xffff), (\"10.9.0.1\", 0))\n"
+       "    time.sleep(0.001)'");
+    EXPECT_EQ(guests(), EVERYBODY);
+    const auto open = run({"ip", "netns", "exec", "outside", "python3", "-c", R"(
+import socket, time
+lines = []
+for _ in range(400):
+    line = socket.socket()
+    line.setblocking(False)
+    line.connect_ex(("10.9.0.1", 80))
+    lines.append(line)
+    time.sleep(0.002)
+time.sleep(2)
+def is_open(line):
+    try: line.send(b"x"); time.sleep(0.001); return line.getsockopt(socket.SOL_SOCKET, socket.SO_ERROR) == 0
+    except OSError: return False
+print(sum(map(is_open, lines)))
+)"});
+    EXPECT_EQ(trim(open.out), "300") << open.err;
 }
 
 TEST_F(Firewall, AFilterForIPv6ThatDoesntWorkIsInNobodysWayWithoutIPv6) {

@@ -1,7 +1,9 @@
 // A module of PAM, which the FTP service asks before it looks at a password: see
 // accounts/ftp_guesses.h. Strangers don't learn from it which names exist: every refusal comes after
 // the same time.
+#include <crypt.h>
 #include <fcntl.h>
+#include <security/pam_ext.h>
 #include <security/pam_modules.h>
 #include <shadow.h>
 #include <sys/file.h>
@@ -9,11 +11,12 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <cstdio>
 #include <ctime>
+#include <sstream>
 #include <string>
 
 #include "accounts/ftp_guesses.h"
+#include "platform/clients.h"
 
 namespace {
 
@@ -21,25 +24,20 @@ using namespace zarn::accounts;
 
 constexpr int REFUSAL_SECS = 2;
 
-// The sign-in that is being checked: the service has a process for each client.
-struct {
-    timespec begun;
-    std::string path;
-    int file = -1;  // locked until the password is checked, or many could be tried at once
-    int wrong = 0;
-} attempt;
+timespec begun;  // the sign-in that is being checked: the service has a process for each client
 
-// Nobody finds the password of an account that is locked, as it is while its tenant is over the quota:
-// its devices go on asking, and are let in as soon as there is room.
-bool has_password(const char* name) {
+// As the host keeps it. Nobody finds the password of an account that is locked, as it is while its tenant
+// is over the quota: its devices go on asking, and are let in as soon as there is room.
+std::string stored_password(const char* name) {
     const spwd* entry = getspnam(name);
-    return entry && entry->sp_pwdp[0] != '!' && entry->sp_pwdp[0] != '*';
+    const std::string stored = entry ? entry->sp_pwdp : "";
+    return stored.starts_with('!') || stored.starts_with('*') ? "" : stored;
 }
 
-// One attempt after the other for a name and address.
+// One attempt after the other for a name and client.
 int open_locked(const std::string& path) {
     for (;;) {
-        const int file = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+        const int file = open(path.c_str(), O_RDWR | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
         struct stat status {};
         if (file < 0 || (flock(file, LOCK_EX) == 0 && fstat(file, &status) == 0 && status.st_nlink))
             return file;
@@ -47,25 +45,36 @@ int open_locked(const std::string& path) {
     }
 }
 
-void release() {
-    if (attempt.file >= 0) close(attempt.file);
-    attempt.file = -1;
+// Counts this password, unless it is the right one or has been counted. False when the account is closed.
+bool may_try(const std::string& path, int file, const std::string& stored, const char* password) {
+    char text[4096];
+    const ssize_t size = pread(file, text, sizeof text, 0);
+    std::istringstream noted(std::string(text, size > 0 ? size_t(size) : 0));
+    const std::string salt = stored.substr(0, stored.rfind('$') + 1);
+    std::string hashes;
+    size_t wrong = 0;
+    long long last = 0;
+    for (std::string hash; noted >> last >> hash; hashes += hash + "\n")
+        wrong += hash.starts_with(salt);  // another one is that of a former password
+    if (!wrong || begun.tv_sec - last >= GUESSES_CLOSED_SECS) wrong = 0, hashes = "";
+    if (wrong >= MOST_GUESSES) return false;
+
+    const char* made = crypt(password, stored.c_str());
+    const std::string hash = made ? made : "*";
+    if (hashes.empty() && ftruncate(file, 0) != 0) return true;
+    if (hash == stored) {
+        if (hashes.empty()) unlink(path.c_str());
+    } else if (hashes.find(hash + "\n") == hashes.npos) {
+        const std::string line = std::to_string(begun.tv_sec) + " " + hash + "\n";
+        [[maybe_unused]] const ssize_t written = write(file, line.data(), line.size());
+    }
+    return true;
 }
 
 // PAM calls this with the result, where it would wait after a wrong password.
 void checked(int result, unsigned, void*) {
-    if (attempt.file >= 0 && result == PAM_SUCCESS && !attempt.wrong) unlink(attempt.path.c_str());
-    if (attempt.file >= 0 && result != PAM_SUCCESS) {
-        timespec now{};
-        clock_gettime(CLOCK_MONOTONIC, &now);
-        char text[40];
-        const int size = snprintf(text, sizeof text, "%d %lld\n", attempt.wrong + 1,
-                                  static_cast<long long>(now.tv_sec));
-        [[maybe_unused]] const ssize_t written = pwrite(attempt.file, text, size_t(size), 0);
-    }
-    release();
     if (result == PAM_SUCCESS) return;
-    timespec end = attempt.begun;
+    timespec end = begun;
     end.tv_sec += REFUSAL_SECS;
     while (clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &end, nullptr) == EINTR) {
     }
@@ -74,27 +83,24 @@ void checked(int result, unsigned, void*) {
 }  // namespace
 
 extern "C" int pam_sm_authenticate(pam_handle_t* pam, int, int, const char**) {
-    release();
-    clock_gettime(CLOCK_MONOTONIC, &attempt.begun);
+    clock_gettime(CLOCK_MONOTONIC, &begun);
     pam_set_item(pam, PAM_FAIL_DELAY, reinterpret_cast<const void*>(checked));
-    const char* name = nullptr;
+    const char *name = nullptr, *password = nullptr;
     const void* address = nullptr;
-    if (pam_get_user(pam, &name, nullptr) != PAM_SUCCESS || !has_password(name) ||
+    if (pam_get_user(pam, &name, nullptr) != PAM_SUCCESS ||
         pam_get_item(pam, PAM_RHOST, &address) != PAM_SUCCESS || !address)
         return PAM_IGNORE;
+    const std::string stored = stored_password(name);
+    if (stored.empty() || pam_get_authtok(pam, PAM_AUTHTOK, &password, nullptr) != PAM_SUCCESS)
+        return PAM_IGNORE;
 
-    attempt.path = std::string(FTP_GUESSES) + "/" + name + "@" + static_cast<const char*>(address);
-    attempt.file = open_locked(attempt.path);
-    if (attempt.file < 0) return PAM_IGNORE;
-    char text[40] = "";
-    long long last = 0;
-    const bool known = pread(attempt.file, text, sizeof text - 1, 0) > 0 &&
-                       sscanf(text, "%d %lld", &attempt.wrong, &last) == 2 &&
-                       attempt.begun.tv_sec - last < GUESSES_CLOSED_SECS;
-    if (!known) attempt.wrong = 0;
-    if (attempt.wrong < MOST_GUESSES) return PAM_IGNORE;
-    release();
-    return PAM_AUTH_ERR;
+    const std::string path = std::string(FTP_GUESSES) + "/" + name + "@" +
+                             zarn::client_at(static_cast<const char*>(address));
+    const int file = open_locked(path);
+    if (file < 0) return PAM_IGNORE;
+    const bool may = may_try(path, file, stored, password);
+    close(file);
+    return may ? PAM_IGNORE : PAM_AUTH_ERR;
 }
 
 extern "C" int pam_sm_setcred(pam_handle_t*, int, int, const char**) {
