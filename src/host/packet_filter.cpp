@@ -108,18 +108,20 @@ void ensure_first(const std::string& name, const std::string& chain, const std::
 // for it, and is counted, when its client has answered.
 void limit_connections(const char* tool, int client_bits) {
     const std::string elsewhere =
-        format("! -i lo -p tcp -m multiport ! --dports 21,%d:%d", FTP_PASV_MIN, FTP_PASV_MAX);
+        format("-m multiport ! --dports 21,%d:%d", FTP_PASV_MIN, FTP_PASV_MAX);
     const std::string refusal = format(
         "-m connlimit --connlimit-above %d --connlimit-mask %d -j REJECT --reject-with tcp-reset",
         MOST_CONNECTIONS, client_bits);
-    ensure_first(tool, "PREROUTING -t raw",
-                 format("%s --syn -m hashlimit --hashlimit-above 2/sec --hashlimit-burst 20 "
-                        "--hashlimit-mode srcip --hashlimit-srcmask %d --hashlimit-name half-open "
-                        "-j CT --notrack",
-                        elsewhere, client_bits));
-    ensure_first(tool, "INPUT", elsewhere + " -m conntrack --ctstate NEW " + refusal);
+    ensure_first(
+        tool, "PREROUTING -t raw",
+        format("! -i lo -p tcp --syn %s -m hashlimit --hashlimit-above 2/sec --hashlimit-burst 20 "
+               "--hashlimit-mode srcip --hashlimit-srcmask %d --hashlimit-name half-open "
+               "-j CT --notrack",
+               elsewhere, client_bits));
+    ensure_first(tool, "INPUT",
+                 format("! -i lo -p tcp %s -m conntrack --ctstate NEW %s", elsewhere, refusal));
     // An older panel's, which counted before the answer.
-    change_rule(tool, "-D", "INPUT", elsewhere + " --syn " + refusal);
+    change_rule(tool, "-D", "INPUT", format("! -i lo -p tcp --syn %s %s", elsewhere, refusal));
 }
 
 // The kernel remembers every connection, also each single packet of a script that asks many addresses,
