@@ -219,9 +219,10 @@ TEST(SignIn, IsKeptOnlyWhereNobodyIsSignedOutForIdling) {
         const Reply reply = client.post("/login", {{"username", "admin"},
                                                    {"password", Panel::password_of("admin")},
                                                    {"remember", remember}});
-        EXPECT_EQ(reply.headers.get("Set-Cookie").find("Max-Age=2592000") != std::string::npos,
-                  kept)
-            << reply.headers.get("Set-Cookie");
+        std::string session;
+        for (const auto& [name, value] : reply.headers.fields())
+            if (value.starts_with("session=")) session = value;
+        EXPECT_EQ(session.find("Max-Age=2592000") != session.npos, kept) << session;
     }
 }
 
