@@ -82,12 +82,12 @@ test("backups and cameras go on, whatever strangers try", async (t) => {
   });
 
   await t.test("one address can't take all places of the front end", async () => {
-    let open = 0;
     const greeting = Buffer.from("16030102000100", "hex");
     const silent = Array.from({ length: 2500 }, () =>
-      net.connect({ port: 8443, host: address, localAddress: stranger }, function () { open++; this.write(greeting); }).on("error", () => {}));
+      net.connect({ port: 8443, host: address, localAddress: stranger }, function () { this.write(greeting); }).on("error", () => {}));
     await new Promise((done) => setTimeout(done, 3000));
     assert.equal(await status(`${url}/healthz`), "200");
+    const open = silent.filter((each) => !each.connecting && !each.destroyed).length;
     assert.ok(open > 250 && open <= 300, `${open} got in`);
     // Where there is no packet filter, they don't stay for long either.
     await until(() => run("ss", "-Htn", "state", "established", "src", stranger).trim(), "", 40);

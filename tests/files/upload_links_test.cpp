@@ -283,7 +283,12 @@ TEST_F(UploadLinks, LockOutWhoGuessesTheirPassword) {
     EXPECT_EQ(told(guest.post(link + "/check", {}, right)), "200 ");
     EXPECT_EQ(send(link, "a.txt", "x", right), "200 ok");
 
-    for (int i = 0; i < 10; i++) EXPECT_EQ(told(guest.post(link + "/check", {}, wrong)), "401 pw");
+    // A page from before a change of the password brings the old one with each of its files.
+    for (int i = 0; i < 12; i++) EXPECT_EQ(send(link, "a.txt", "x", wrong), "401 pw");
+    EXPECT_EQ(told(guest.post(link + "/check", {}, right)), "200 ");
+    const auto guess = [](int i) { return Headers{{"X-Upload-Password", format("guess %d", i)}}; };
+    for (int i = 0; i < 10; i++)
+        EXPECT_EQ(told(guest.post(link + "/check", {}, guess(i))), "401 pw");
     const Reply locked = guest.post(link + "/check", {}, right);
     EXPECT_EQ(told(locked), "429 locked");
     EXPECT_NEAR(double(int_of(member(locked.as_json(), "retry_after"))), 297, 3);
@@ -292,9 +297,10 @@ TEST_F(UploadLinks, LockOutWhoGuessesTheirPassword) {
     {
         std::vector<std::jthread> burst;
         for (int i = 0; i < 6; i++)
-            burst.emplace_back([&, client = guest]() mutable {
+            burst.emplace_back([&, i, client = guest]() mutable {
                 for (int n = 0; n < 4; n++)
-                    guesses += told(client.post(other + "/check", {}, wrong)) == "401 pw";
+                    guesses +=
+                        told(client.post(other + "/check", {}, guess(i * 4 + n))) == "401 pw";
             });
     }
     EXPECT_EQ(guesses, 10);
