@@ -14,8 +14,8 @@ namespace {
 
 struct Shell : ::testing::Test {
     static void SetUpTestSuite() {
-        web::load_templates(page_functions());
         install(panel("secret"));
+        web::load_templates(page_functions());
     }
     void SetUp() override {
         CONFIG.update([](json_object& all) {
