@@ -79,7 +79,8 @@ MailBody branded_email(const std::string& heading, const std::vector<std::string
     std::string text = heading + "\n\n" + join(paragraphs, "\n\n");
     json_object values{{"heading", heading},
                        {"paragraphs", json_array(paragraphs.begin(), paragraphs.end())},
-                       {"tagline", tagline}};
+                       {"tagline", tagline},
+                       {"button", nullptr}};
     if (button) {
         text += "\n\n" + button->label + ": " + button->url;
         values["button"] = {{"label", button->label}, {"url", button->url}};

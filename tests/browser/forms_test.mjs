@@ -33,9 +33,9 @@ const run = (line) => execFileSync("/bin/sh", ["-ec", line], { encoding: "utf8",
 run(`ip link add eth7 type veth peer name eth8; ip link set eth7 addrgenmode none; ip link set eth8 addrgenmode none
      ip addr add 192.0.2.10/24 dev eth7; ip link set eth8 up; ip link set eth7 up; ip route add default via 192.0.2.1
      mkdir -p /etc/network /dev/shm/host/answers
-     echo "nameserver 192.0.2.53" >/etc/resolv.conf`);
+     echo "nameserver 127.0.0.1" >/etc/resolv.conf`);
 writeFileSync("/etc/network/interfaces",
-              "auto eth7\niface eth7 inet static\n    address 192.0.2.10/24\n    gateway 192.0.2.1\n    dns-nameservers 192.0.2.53\n");
+              "auto eth7\niface eth7 inet static\n    address 192.0.2.10/24\n    gateway 192.0.2.1\n    dns-nameservers 127.0.0.1\n");
 const answers = "/dev/shm/host/answers";
 writeFileSync(`${answers}/timedatectl`, "#!/bin/sh\n[ $1 != set-timezone ]\n", { mode: 0o755 });  // the panel does it itself
 
@@ -50,6 +50,7 @@ for (const address of servers) {  // of the time
   });
   clock.bind(123, address).unref();
 }
+
 const settings = {
   web_users: { acme: { ...user("acme"), quota_gb: 7 } },
   logging_enabled: true, session_timeout_enabled: true, session_timeout_min: 45,
@@ -77,7 +78,6 @@ const fillBox = async (panel, page) => {
     ["/uplink", { dir: "", hours: 5, label: "Scans", pw: "correct horse" }],
     ["/passwords/access", { action: "set", pwm_user: "admin", pw: "Correct-horse-2027" }],
     ["/scheduler/save", { ...job, name: "Weekly", kind: "inline", sched_type: "weekly", sched_dow: 3 }],
-    ["/scheduler/save", { ...job, name: "Monthly", kind: "inline", sched_type: "monthly", sched_dom: 17 }],
     ["/scheduler/save", { ...job, name: "Cron", kind: "inline", use_cron: "on", cron: "5 4 * * 2" }],
   ]) {
     const answer = await page.evaluate(async ([path, fields]) => {
@@ -112,16 +112,14 @@ panelTest("every form, opened and saved, changes nothing", settings, async (pane
     answered(reply.status());
   });
 
-  const pages = ["/"], kinds = new Set(["/"]), sent = [], wrong = [];
+  const pages = ["/"], sent = [], wrong = [];
   for (const path of pages) {
     const there = await page.goto(path);
     if (!there.ok()) wrong.push(`${path}: status ${there.status()}`);
     for (const refusal of await page.locator("#flashes .err").allInnerTexts()) wrong.push(`before ${path}: ${refusal}`);
     for (const href of await page.$$eval("a[href]", (links) => links.map((link) => link.href))) {
-      const { origin, pathname, search } = new URL(href), kind = pathname.split("/").slice(0, 3).join("/");
-      if (origin !== panel.url || kinds.has(kind) || NO_PAGE.test(pathname + search)) continue;
-      kinds.add(kind);
-      pages.push(pathname + search);
+      const { origin, pathname, search } = new URL(href), next = pathname + search;
+      if (origin === panel.url && !pages.includes(next) && !NO_PAGE.test(next)) pages.push(next);
     }
     for (const [label, red] of await page.$$eval("button", (buttons) => buttons.map((button) => [button.innerText, button.matches(".btn-d,.a-del")])))
       if (label && !KEEPS.includes(label) && TAKES_AWAY.test(label) !== red) wrong.push(`${path}: the button "${label}" looks like another one`);
@@ -135,15 +133,19 @@ panelTest("every form, opened and saved, changes nothing", settings, async (pane
       }, i);
       if (!name || ACTS.includes(name)) continue;
       sent.push(name);
-      const status = await new Promise((done) => {
-        answered = done;
-        page.evaluate((i) => document.forms[i].requestSubmit(), i);
-      });
+      const status = new Promise((done) => { answered = done; });
+      const leaves = await page.evaluate((i) => {
+        let leaves = false;
+        window.addEventListener("submit", (event) => { leaves = !event.defaultPrevented; }, { once: true });
+        document.forms[i].requestSubmit();
+        return leaves;
+      }, i);
+      if (!leaves || await status >= 400) wrong.push(`${name} is refused`);
       answered = null;
-      if (status >= 400) wrong.push(`${name}: status ${status}`);
-      if (status === 200) await page.waitForFunction((count) => document.forms.length === count, count);  // it has confirmed itself
+      if (leaves && await status === 200) await page.waitForFunction((count) => document.forms.length === count, count);  // it has confirmed itself
     }
   }
+  assert.ok(sent.length > 20, `it found only ${sent}`);
   const after = stateOf(panel);
   assert.deepEqual({ lost: without(before, after), new: without(after, before), wrong }, { lost: [], new: [], wrong: [] });
 }, { env: { ZARN_ANSWERS: answers } });

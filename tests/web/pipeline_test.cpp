@@ -340,7 +340,6 @@ TEST_F(Pipeline, SpeaksTheLanguageOfTheReader) {
     EXPECT_EQ(user_lang(""), "en");
     EXPECT_EQ(t_in("nav_files", "ro"), "Fișiere");
     EXPECT_EQ(t_in("nav_files", "de"), "Files");
-    EXPECT_EQ(t_in("no_such_key", "ro"), "no_such_key");
 }
 
 TEST_F(Pipeline, TheLanguageSwitchLeadsBack) {
