@@ -492,7 +492,8 @@ class Parser {
     }
 
     static void add_texts(std::vector<std::string>& texts, const Expression& value) {
-        if (auto* constant = std::get_if<Constant>(&value.node); constant && constant->value.is_string())
+        if (auto* constant = std::get_if<Constant>(&value.node);
+            constant && constant->value.is_string())
             texts.push_back(text_of(constant->value));
         if (auto* choice = std::get_if<Choice>(&value.node))
             for (auto* side : {&choice->yes, &choice->no})

@@ -273,7 +273,8 @@ TEST(SignIn, OwesNothingThatCantBeSaved) {
     Client client = panel.client();
     sign_in(client, "alice", Panel::password_of("alice"));
     const std::string password = "correct horse";
-    EXPECT_EQ(client.post("/change-password", {{"new1", password}, {"new2", password}}).status, 500);
+    EXPECT_EQ(client.post("/change-password", {{"new1", password}, {"new2", password}}).status,
+              500);
     sign_in(client, "alice", password);
     EXPECT_EQ(client.get("/").location(), "/terms");
     EXPECT_EQ(client.post("/terms").status, 500);
@@ -413,8 +414,7 @@ TEST(SignIn, IdleSessionsEnd) {
 
 TEST(ForgottenPassword, IsSetThroughTheMailedLinkOnce) {
     MailServer mail;
-    Panel panel =
-        with_tenant({{"smtp", mail.settings()}, {"public_url", "https://box.example/"}});
+    Panel panel = with_tenant({{"smtp", mail.settings()}, {"public_url", "https://box.example/"}});
     panel.may_fail = true;
     Client client = panel.client();
     for (const char* name : {"alice", "nobody"}) {
