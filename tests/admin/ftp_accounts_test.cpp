@@ -173,6 +173,7 @@ TEST_F(Admin, NoNumberIsGivenTwice) {
     panel.start();
     for (const double end = steady_now() + 10; steady_now() < end; ::usleep(10'000))
         if (!note_on(panel.storage, "highest-account").empty()) break;
+    EXPECT_EQ(note_on(panel.storage, "highest-account"), number("next"));
     const std::string second = number("next"), tool = "/usr/local/sbin/userdel";
     replace_file(tool, "#!/bin/sh\n/usr/sbin/userdel \"$@\"\nkill -9 $PPID\n", 0755);
     EXPECT_THROW(alice.post("/users/delete", {{"username", "next"}}), std::runtime_error);

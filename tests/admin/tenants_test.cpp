@@ -92,6 +92,7 @@ TEST_F(Tenants, AreMadeOnceThereIsRoomForTheirSettings) {
 
 // Whoever reads that it failed goes on with what was, and so does the next start.
 TEST_F(Tenants, StayAsTheyWereWhenAChangeCantBeSaved) {
+    panel.may_fail = true;
     add("acme");
     Client tenant = panel.signed_in("acme");
     const Values language{{"form", "logging"}, {"logging_enable", "on"}};

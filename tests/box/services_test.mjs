@@ -47,6 +47,8 @@ test("backups and cameras go on, whatever strangers try", async (t) => {
   const line = () => run("ss", "-Htn", "dst", `${address}:21`).match(/10\.77\.0\.1:\d+/)?.[0];
   await until(() => inside("ls", "/storage/acme/acme-nas").trim(), "picture", 20);
   const cameras = line();
+  const service = inside("systemctl", "show", "-P", "MainPID", "vsftpd").trim();
+  assert.equal(inside("nsenter", "-t", service, "-m", "ls", "-A", "/etc/quenlo"), "", "who breaks into the FTP service finds the settings");
 
   await t.test("programs that keep their TLS session store and restore, older TLS is refused", async () => {
     mkdirSync(join(work, "backup/deep"), { recursive: true });

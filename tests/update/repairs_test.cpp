@@ -102,6 +102,9 @@ TEST_F(Repairs, BringTheHostUpToDate) {
 
     payload("deploy/watchdog/zarn-watchdog.dist", "zarn-watchdog", 0);
     payload("deploy/ntp/zarn-ntp-sync.dist", "more", 0);
+    const std::string half_made = std::string(TOOLS) + "/zarn-watchdog.new";  // before a power cut
+    make_folders(half_made);
+    replace_file(half_made + "/zarn-watchdog", "an old one", 0755);
     std::atomic<bool> done = false;
     auto missed = std::async(std::launch::async, [&] {
         int times = 0;
@@ -113,6 +116,7 @@ TEST_F(Repairs, BringTheHostUpToDate) {
     EXPECT_EQ(missed.get(), 0) << "an old one is there until the new one is";
     EXPECT_EQ(real_path("/usr/local/sbin/zarn-watchdog"),
               std::string(TOOLS) + "/zarn-watchdog/zarn-watchdog");
+    EXPECT_EQ(read_file("/usr/local/sbin/zarn-watchdog"), "#!/bin/sh\nexit 0\n");
     EXPECT_TRUE(is_file(std::string(TOOLS) + "/zarn-ntp-sync/more"));
     EXPECT_EQ(list_folder(TOOLS).size(), 2u);
     EXPECT_EQ(commands(), "systemctl daemon-reload\n");

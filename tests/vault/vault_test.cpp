@@ -376,6 +376,7 @@ TEST_F(Vaults, FetchFilesFromTheWeb) {
 }
 
 TEST_F(Vaults, TellWhatWasDamaged) {
+    panel.may_fail = true;
     create(FIRST, FIRST);
     const std::string large(600000, 'x');
     ASSERT_EQ(store("large", large).status, 200);
@@ -734,6 +735,7 @@ TEST_F(Vaults, SurviveAKilledPassphraseChange) {
 
 // What only the panel's memory knows is gone at its next start, with all that was stored under it.
 TEST_F(Vaults, AreNeverUnderAPassphraseThatWasNotSaved) {
+    panel.may_fail = true;
     const std::string data = panel.data;
     const auto without_saving = [&](const auto& action) {
         testing::make_read_only(data);

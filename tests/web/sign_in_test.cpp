@@ -144,8 +144,8 @@ double cost_of_guess(const std::string& name) {
 
 // An answer that comes at once would tell that there is no such name.
 TEST(SignIn, TakesItsTimeForNamesThatDontExist) {
-    load_templates(page_functions());
     install(panel("secret"));
+    load_templates(page_functions());
     CONFIG.set("web_users", {{"admin", {{"hash", "scrypt:damaged"}}},  // has no costs to copy
                              {"alice", {{"hash", accounts::generate_password_hash("x")}}}});
     const double known = cost_of_guess("alice"), unknown = cost_of_guess("nobody");
@@ -284,6 +284,7 @@ TEST(SignIn, StepsOwedComeInTheirOrder) {
 // Somebody has to get in and mend the disk.
 TEST(SignIn, OwesNothingThatCantBeSaved) {
     Panel panel = with_tenant({}, {{"must_change_pw", true}});
+    panel.may_fail = true;
     testing::make_read_only(panel.data);
     Client client = panel.client();
     sign_in(client, "alice", Panel::password_of("alice"));
@@ -429,8 +430,8 @@ TEST(SignIn, IdleSessionsEnd) {
 
 TEST(ForgottenPassword, IsSetThroughTheMailedLinkOnce) {
     MailServer mail;
-    const Panel panel =
-        with_tenant({{"smtp", mail.settings()}, {"public_url", "https://box.example/"}});
+    Panel panel = with_tenant({{"smtp", mail.settings()}, {"public_url", "https://box.example/"}});
+    panel.may_fail = true;
     Client client = panel.client();
     for (const char* name : {"alice", "nobody"}) {
         const Reply sent = client.submit(client.get("/forgot"), "", {{"username", name}});
