@@ -267,12 +267,11 @@ void finish_leaving() {
         const std::string home = note["home"].text();
         try {
             require_disk(home);
+            if (user == 0) regroup(Owners(), home);
         } catch (const OsError&) {
             continue;  // the next time
         }
-        if (user == 0) {
-            regroup(Owners(), home);
-        } else {
+        if (user != 0) {
             std::optional<AccountChanges> changes(std::in_place);
             const Owners owners;
             const ClosedFolder closed(home, Closed::stays);
@@ -286,8 +285,13 @@ void finish_leaving() {
 
 void finish_sharing() {
     const Owners owners;
-    for (const std::string& home : homes_in_storage(owners))
-        if (!is_away(home) && is_shared(owners, home)) share_again(owners, home);
+    for (const std::string& home : homes_in_storage(owners)) {
+        try {
+            if (!is_away(home) && is_shared(owners, home)) share_again(owners, home);
+        } catch (const OsError& error) {
+            log_warning("could not open %s to all who live there: %s", valid_utf8(home), error);
+        }
+    }
 }
 
 }  // namespace

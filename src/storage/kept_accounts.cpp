@@ -129,7 +129,8 @@ std::string make_account(const json& account) {
 void note_groups() {
     std::set<std::string> folders;
     for (const Entry& entry : list_folder(STORAGE_ROOT))
-        if (entry.type == DT_DIR) folders.insert(entry.name);
+        if (entry.type == DT_DIR && !SYSTEM_ENTRIES.contains(entry.name))
+            folders.insert(entry.name);
     for (const std::string& tenant : accounts::tenant_names()) {
         ensure_tenant_group(tenant);
         folders.insert(tenant);  // its disk may come later
