@@ -55,6 +55,16 @@ bool is_former_vault(std::string_view username) {
     return is_retired(username) && !truthy(accounts::user_value(username, "vault"));
 }
 
+std::vector<std::string> former_vaults(const std::string& username) {
+    std::vector<std::string> names;
+    if (is_former_vault(username)) names.push_back(username);
+    const json retired = CONFIG.get("vaults_retired");
+    if (const auto list = retired.if_array())
+        for (const json& name : *list)
+            if (text_of(name).starts_with(username + ".")) names.push_back(text_of(name));
+    return names;
+}
+
 void set_vault_aside(const std::string& username) {
     const std::string former = vault_dir_for(username);
     if (!lstat_of(former)) return;

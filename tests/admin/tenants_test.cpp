@@ -445,7 +445,7 @@ TEST_F(Tenants, KeepTheirLinksWhenTheClockIsSetBack) {
     EXPECT_EQ(panel.client().get(url.substr(url.find("/dl/"))).status, 200);
 }
 
-// Nobody can open that vault any more: its passphrase went with its tenant.
+// That vault opens with its own passphrase only, which the next one of that name doesn't know.
 TEST_F(Tenants, HaveNothingOfAFormerVaultOrOfLinksIntoAFormerHome) {
     add("acme");
     Client former = panel.signed_in("acme");

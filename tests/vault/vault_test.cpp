@@ -342,6 +342,37 @@ TEST_F(Vaults, AreNotGivenToTheNextTenantOfThatName) {
     EXPECT_TRUE(panel.signed_in("alice").get("/vault").has("/vault/create"));
 }
 
+// Whoever comes back has his passphrase; whoever only has the name can't even be in his way.
+TEST_F(Vaults, OpenAgainForTheirDeletedOwner) {
+    create(FIRST, FIRST);
+    store("a", "one");
+    const std::string names = read_file(index);
+    replace_file(index, names.substr(0, names.rfind('{')));  // as earlier versions wrote it
+    Client admin = panel.signed_in("admin");
+    admin.post("/tenants/delete", {{"username", "alice"}, {"purge", "0"}});
+    ASSERT_TRUE(run({"mv", panel.storage + "/alice", panel.storage + "/kept"}).ok());
+    admin.post("/tenants/add", {{"username", "alice"},
+                                {"password", Panel::password_of("alice")},
+                                {"email", "alice@example.com"},
+                                {"quota_gb", "1"}});
+    alice = panel.signed_in("alice");
+    EXPECT_EQ(unlock(alice, SECOND), "Wrong passphrase.");
+    EXPECT_EQ(create(SECOND, SECOND), "Vault created and unlocked.");
+    EXPECT_EQ(unlock(alice, FIRST), "Wrong passphrase.");
+    alice.post("/vault/lock");
+    alice.submit(alice.get("/vault"), "/vault/reset");
+    for (int guess = 0; guess < 8; guess++) unlock(alice, SECOND);
+    EXPECT_EQ(unlock(alice, FIRST), "Too many attempts. Wait a few minutes and try again.");
+    panel.kill();
+    panel.start();
+    alice = panel.signed_in("alice");
+    EXPECT_EQ(alice.said(alice.submit(alice.get("/vault"), "/vault/unlock", {{"pass", FIRST}})),
+              "");
+    EXPECT_EQ(contents(alice), (std::map<std::string, std::string>{{"a", "one"}}));
+    EXPECT_EQ(member(panel.settings(), "vaults_retired"), json_array{});
+    EXPECT_FALSE(exists(panel.storage + "/alice.1.vault"));
+}
+
 TEST_F(Vaults, FetchFilesFromTheWeb) {
     constexpr const char* PUBLIC = "93.184.216.34";
     ASSERT_TRUE(run({"ip", "addr", "replace", format("%s/32", PUBLIC), "dev", "lo"}).ok());
