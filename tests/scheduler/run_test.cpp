@@ -311,7 +311,9 @@ TEST_F(Runs, KeepNoMoreThanTheyMay) {
         const bool small = holds(script, "kept") || holds(script, "ls");
         EXPECT_EQ(result.status, small ? "ok" : "error") << script;
         EXPECT_EQ(holds(result.err, "STATE_DIR exceeded its 32.0 MB limit"), !small) << result.err;
-        if (holds(script, "ls")) EXPECT_EQ(result.out, "kept\n");
+        if (holds(script, "ls")) {
+            EXPECT_EQ(result.out, "kept\n");
+        }
     }
     // Earlier versions counted small files for less. What jobs have kept since then may stay, and not grow.
     const std::string state = job_state_dir("alice", job.id);
