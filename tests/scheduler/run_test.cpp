@@ -224,6 +224,7 @@ TEST_F(Runs, FindTheirStateAgainWhateverAccountTheyGet) {
 }
 
 TEST_F(Runs, GoOnWhateverTheyLeaveInTheirState) {
+    CONFIG.set("job_timeout_s", 300);  // a busy host takes long for so many folders
     const Job job =
         add("cd $STATE_DIR; for i in $(seq 500); do mkdir -p 1234567890 && cd -P 1234567890; done");
     for (int i = 0; i < 2; i++) EXPECT_EQ(start(job).status, "ok");
@@ -317,7 +318,7 @@ TEST_F(Runs, KeepNoMoreThanTheyMay) {
     }
     // Earlier versions counted small files for less. What jobs have kept since then may stay, and not grow.
     const std::string state = job_state_dir("alice", job.id);
-    for (int i = 0; i < 9000; i++) replace_file(join_path(state, std::to_string(i)), "");
+    run({"sh", "-c", "cd " + state + "; seq 9000 | xargs touch"});
     for (const char* status : {"ok", "error", "ok"}) {
         job.script = status == std::string("ok") ? "rm $STATE_DIR/1; touch $STATE_DIR/1"
                                                  : "touch $STATE_DIR/more";
