@@ -3,7 +3,7 @@
 install(TARGETS zarnstorage DESTINATION .)
 install(DIRECTORY ${CMAKE_BINARY_DIR}/static DESTINATION . PATTERN zarnstorage-help-*.pdf EXCLUDE)
 install(DIRECTORY deploy DESTINATION . USE_SOURCE_PERMISSIONS PATTERN debian EXCLUDE)
-install(DIRECTORY deploy/host/ DESTINATION /)
+install(DIRECTORY deploy/host/ DESTINATION / USE_SOURCE_PERMISSIONS)
 
 # What the panel calls and what answers in front of it.
 set(packages "systemd, dbus, apache2, vsftpd, openntpd, openssl, ca-certificates, python3, passwd, procps, e2fsprogs, util-linux-extra, iproute2, iptables, cron, fdisk, ifupdown, isc-dhcp-client | dhcp-client, tzdata${JOB_LIBRARY_PACKAGES}")

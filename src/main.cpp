@@ -1,6 +1,4 @@
 // The panel: read the state, put the host in order, serve.
-#include <fcntl.h>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -8,6 +6,7 @@
 #include <cstdio>
 
 #include "accounts/ftp_service.h"
+#include "admin/rescue.h"
 #include "admin/tenant_marks.h"
 #include "core/app_log.h"
 #include "core/constants.h"
@@ -56,6 +55,7 @@ struct BootStep {
 // The order is binding: firewall, network and datastores are put right before the port opens.
 const std::vector<BootStep>& boot_steps() {
     static const std::vector<BootStep> steps = {
+        {"way in for root", admin::take_rescue_calls, true},  // also when a later step hangs
         {"update", update::update_finalize_boot},
         {"FTP accounts of another host", storage::bring_accounts_along, true},
         {"FTP homes", storage::open_homes_to_ftp, true},
@@ -88,28 +88,11 @@ const std::vector<BootStep>& boot_steps() {
     return steps;
 }
 
-// The disk of the settings may be away, or somebody has deleted them. A database made now would pass for
-// them, also when the package is installed anew: nobody would ever get a password.
-void require_settings() {
-    const auto database = stat_of(DB_FILE);
-    if ((!database || database->st_size == 0) && !exists(CONFIG_FILE))
-        throw ValueError("there are no settings in " + DATA_DIR);
-}
-
-// Somebody may call the program by hand, to see what it says. A start removes half-made copies, and
-// would take those that the running panel is making.
-void refuse_second_panel() {
-    static const Fd data = open_file(DATA_DIR, O_RDONLY | O_DIRECTORY);
-    if (::flock(data.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK)
-        throw ValueError("another panel uses " + DATA_DIR);
-}
-
 void initialise() {
     read_environment();
     storage::start_disk_watch();
     make_upload_folder();
-    require_settings();
-    refuse_second_panel();
+    if (!hold_settings()) throw ValueError("another panel uses " + DATA_DIR);
     init_db();
     migrate_json_to_db();
     load_settings();
@@ -143,11 +126,13 @@ void log_request(const Request& request, int status) {
 }  // namespace
 }  // namespace zarn
 
-int main() {
+int main(int count, char** words) {
     using namespace zarn;
     umask(022);
     std::signal(SIGPIPE, SIG_IGN);
     use_host_time_zone();
+    if (count > 1 && words[1] == std::string_view("--rescue"))
+        return admin::rescue({words + 2, words + count});
     trace_exceptions();
     try {
         initialise();

@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "accounts/passwords.h"
+#include "accounts/validate.h"
 #include "platform/clock.h"
 #include "platform/crypto.h"
 #include "platform/http.h"
@@ -35,13 +36,15 @@ ResetTokens& reset_tokens() {
 }
 
 // Returns the next session epoch.
-int64_t put_password(json_object& settings, const std::string& username, const std::string& hash) {
+int64_t put_password(json_object& settings, const std::string& username, const std::string& hash,
+                     bool must_change = false) {
     json_object* record = record_in(settings, username);
     if (!record) throw ValueError("no such user: " + username);
     const int64_t next = int_of(member(*record, "sess_epoch")) + 1;
     (*record)["hash"] = hash;
     (*record)["sess_epoch"] = next;
     remove_member(*record, "must_change_pw");
+    if (must_change) (*record)["must_change_pw"] = true;
     if (text_of(member(settings, "admin_user")) == username) settings["admin_hash"] = hash;
     return next;
 }
@@ -140,6 +143,12 @@ void set_web_password(const std::string& username, const std::string& new_passwo
         throw;
     }
     stay_signed_in(username, epoch);
+}
+
+std::string give_new_password(const std::string& username) {
+    const std::string password = gen_password(12), hash = generate_password_hash(password);
+    save_config([&](json_object& settings) { put_password(settings, username, hash, true); });
+    return password;
 }
 
 std::string make_reset_token(const std::string& username) {

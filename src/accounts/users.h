@@ -43,6 +43,10 @@ bool change_user(std::string_view name, const std::function<void(json_object& re
 void set_web_password(const std::string& username, const std::string& new_password,
                       Unsaved unsaved = Unsaved::undone);
 
+// A new password of the system's choice. Its user has to change it at his next sign-in, and no session
+// of his goes on. ValueError for a name without a record.
+std::string give_new_password(const std::string& username);
+
 // Links of an hour and one use, with which a user sets a new password. They end with the password and
 // the address for mails that he had. In memory: a restart ends them all.
 std::string make_reset_token(const std::string& username);

@@ -1,9 +1,14 @@
 #include "core/settings.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+
 #include <cmath>
 
 #include "core/db.h"
 #include "core/settings_tables.h"
+#include "platform/files.h"
 #include "platform/text.h"
 
 namespace zarn {
@@ -74,6 +79,18 @@ void save_config(const std::vector<SettingValue>& values, Unsaved unsaved) {
         }
     };
     save_config(change, unsaved);
+}
+
+// The disk of the settings may be away, or somebody has deleted them. A database made now would pass for
+// them, also when the package is installed anew: nobody would ever get a password.
+bool hold_settings() {
+    const auto database = stat_of(DB_FILE);
+    if ((!database || database->st_size == 0) && !exists(CONFIG_FILE))
+        throw ValueError("there are no settings in " + DATA_DIR);
+    static const Fd data = open_file(DATA_DIR, O_RDONLY | O_DIRECTORY);
+    if (::flock(data.get(), LOCK_EX | LOCK_NB) == 0) return true;
+    if (errno != EWOULDBLOCK) throw_errno(DATA_DIR);
+    return false;
 }
 
 void load_settings() {

@@ -96,6 +96,9 @@ auto save_config(Change&& change, Unsaved unsaved) {
 
 // --- First thing in the program, in this order, once the database is there ---
 
+// Whether this program has the settings to itself from now on, as whoever changes them must. Throws a
+// ValueError where there are none.
+bool hold_settings();
 // An empty database takes over "config.json" and its neighbours, which are then retired.
 void migrate_json_to_db();
 // Fills CONFIG from the tables and turns an old single administrator into a web user. Throws a

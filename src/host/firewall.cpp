@@ -375,8 +375,12 @@ json_object fw_status() {
 }
 
 void fw_restore_on_boot() {
+    const auto follow = [] {  // root may be switching it off at this moment
+        std::lock_guard guard(state().lock);
+        return follow_settings();
+    };
     // Strangers get in, or somebody is locked out: again, until it works.
-    if (!follow_settings())
+    if (!follow())
         start_thread("firewall restore", [] {
             for (bool done = false; !done;) {
                 std::this_thread::sleep_for(std::chrono::seconds(10));

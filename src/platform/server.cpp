@@ -12,7 +12,6 @@
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/uio.h>
-#include <sys/un.h>
 
 #include <algorithm>
 #include <boost/beast/http/basic_parser.hpp>
@@ -25,6 +24,7 @@
 #include "platform/crypto.h"
 #include "platform/errors.h"
 #include "platform/files.h"
+#include "platform/local_socket.h"
 #include "platform/log.h"
 #include "platform/publish.h"
 #include "platform/text.h"
@@ -518,21 +518,11 @@ Fd listen_on(const std::string& host, int port) {
     return socket;
 }
 
-// Nobody but root can connect before the file belongs to the web server's group.
-Fd listen_at(const std::string& path) {
-    sockaddr_un address{};
-    address.sun_family = AF_UNIX;
-    if (path.size() >= sizeof address.sun_path) throw OsError(ENAMETOOLONG, path);
-    path.copy(address.sun_path, path.size());
-    unlink(path.c_str());  // of the last run
-    Fd socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    if (!socket || bind(socket.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) ||
-        chmod(path.c_str(), 0600))
-        throw_errno(path);
+Fd listen_for_proxy(const std::string& path) {
+    Fd socket = listen_at(path);
     const group* proxy = getgrnam("www-data");
     if (proxy && (chown(path.c_str(), uid_t(-1), proxy->gr_gid) || chmod(path.c_str(), 0660)))
         throw_errno(path);
-    if (listen(socket.get(), SOMAXCONN)) throw_errno(path);
     return socket;
 }
 
@@ -581,7 +571,7 @@ void serve(const ServerOptions& options) {
     signal(SIGPIPE, SIG_IGN);  // sendfile() to a client that has gone
     const Fd port = listen_on(options.host, options.port);
     if (!options.socket.empty())
-        std::thread([&options, socket = listen_at(options.socket)] {
+        std::thread([&options, socket = listen_for_proxy(options.socket)] {
             take_connections(socket, options);
         }).detach();
     take_connections(port, options);

@@ -34,8 +34,10 @@ constexpr TextSet SCHED_TYPES{"daily", "weekly", "monthly", "once", "cron"};
 
 // --- The form ---
 
-std::string today() {
-    return local_time(now(), "%Y-%m-%d").value_or("");
+// The day on which that time comes next.
+std::string next_date(const std::string& time) {
+    const auto next = next_run_after({.sched_type = "daily", .sched_time = time});
+    return next ? local_time(*next, "%Y-%m-%d").value_or("") : "";
 }
 
 // Another one as soon as anything is saved with this form. A form of yesterday would take back what
@@ -49,7 +51,8 @@ std::string edition_of(const Job& job) {
 }
 
 json_object form_values(const Job& job) {
-    const bool file = job.kind == "file";
+    const bool file = job.kind == "file", has_date = job.sched_type == "once";
+    const std::string time = job.sched_time.empty() ? "02:00" : job.sched_time;
     return {{"id", job.id},
             {"name", job.name},
             {"kind", job.kind},
@@ -58,10 +61,10 @@ json_object form_values(const Job& job) {
             {"interp", job.interp},
             {"output_tok", storage::path_token(job.output)},
             {"sched_type", job.sched_type},
-            {"sched_time", job.sched_time.empty() ? "02:00" : job.sched_time},
+            {"sched_time", time},
             {"sched_dow", job.sched_dow},
             {"sched_dom", job.sched_dom ? job.sched_dom : 1},
-            {"sched_date", job.sched_date.empty() ? today() : job.sched_date},
+            {"sched_date", has_date ? job.sched_date : next_date(time)},
             {"cron", job.cron},
             {"allow_net", job.allow_net},
             {"replace_same", job.replace_same},
@@ -254,8 +257,9 @@ Response scheduler_save() {
             id.empty() ? url_for("scheduler_new") : url_for("scheduler_edit", {{"jid", id}}),
             problem.message);
     }
-    if (!id.empty() && !web::still_shows(edition)) {
-        flash(t("sch_changed"), "err");
+    const bool changed = !id.empty() && !web::still_shows(edition);
+    if (changed || (job.enabled && is_over(job))) {
+        flash(t(changed ? "sch_changed" : "sch_over"), "err");
         return form_page(job, edition);
     }
     if (id.empty()) {

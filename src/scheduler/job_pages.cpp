@@ -88,12 +88,13 @@ Response scheduler() {
 }
 
 Response scheduler_toggle() {
-    const Job job = sent_job();
+    Job job = sent_job();
     const bool on = sent_switch(job.enabled);
     if (on == job.enabled) return to_list();
-    const auto next = next_run_after(job);
+    job.next_run = next_run_after(job);
+    if (on && is_over(job)) return web::back(url_for("scheduler"), t("sch_over"));
     db([&](Db& d) {
-        d.run("UPDATE jobs SET enabled = ?, next_run = ? WHERE id = ?", on, next, job.id);
+        d.run("UPDATE jobs SET enabled = ?, next_run = ? WHERE id = ?", on, job.next_run, job.id);
     });
     log_info("job %s id=%s by=%s", on ? "ENABLED" : "DISABLED", job.id, session().text("user"));
     return to_list();

@@ -164,6 +164,10 @@ std::optional<double> next_run_after(const Job& job, double after) {
     return {};
 }
 
+bool is_over(const Job& job) {
+    return job.sched_type == "once" && !job.next_run;
+}
+
 void job_reschedule(const std::string& id, double after) {
     db([&](Db& d) {
         d.run("BEGIN IMMEDIATE");  // nobody saves another schedule meanwhile

@@ -34,6 +34,8 @@ std::optional<std::chrono::local_days> parse_date(const std::string& text);  // 
 std::optional<WallTime> job_next_run(const Job& job, WallTime after);
 // The same as a time that can be stored, always later than `after`.
 std::optional<double> next_run_after(const Job& job, double after = now());
+// It was to run once, and that time has passed: it never would.
+bool is_over(const Job& job);
 
 // Stores when a job runs next, by its schedule as it is stored now. A one-time job without a next
 // run is switched off.

@@ -1,8 +1,11 @@
+#include <algorithm>
 #include <mutex>
 
 #include "accounts/mail.h"
 #include "accounts/users.h"
 #include "core/settings.h"
+#include "host/address_forms.h"
+#include "platform/text.h"
 #include "settings/settings_page.h"
 
 namespace zarn::settings {
@@ -19,8 +22,21 @@ json_object mail_values() {
     return {{"smtp", smtp}, {"has_pass", has_pass}, {"own_address", own_address()}};
 }
 
+// Of the own network, too: "mail", "mail_relay", and names in other scripts.
+bool can_be_host(std::string_view name) {
+    return host::is_ip(name) ||
+           (name.size() <= 253 && std::ranges::all_of(name, [](unsigned char c) {
+                return isalnum(c) || c == '.' || c == '-' || c == '_' || c > 127;
+            }));
+}
+
 void save_mail_server() {
     const Values& form = request().form();
+    if (!can_be_host(sent("host")))
+        throw ValueError("Enter a valid mail server, e.g. mail.company.example.");
+    const auto port = parse_int(sent("port"));
+    if (!sent("port").empty() && (!port || *port < 1 || *port > 65535))
+        throw ValueError("Enter a port from 1 to 65535.");
     static std::mutex& one_at_a_time = *new std::mutex;  // each finds the other's password
     std::lock_guard guard(one_at_a_time);
     std::string pass = form.get("pass");

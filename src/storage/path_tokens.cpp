@@ -70,7 +70,8 @@ std::string secure_filename(std::string_view name) {
 }
 
 std::string upload_name(std::string_view name) {
-    if (!secure_filename(split_extension(name).first).empty()) return secure_filename(name);
+    if (!secure_filename(split_extension(base_name(name)).first).empty())
+        return secure_filename(name);
     const std::string given = valid_utf8(name);
     std::string kept;
     for (size_t at = 0; at < given.size();)

@@ -67,6 +67,11 @@ TEST_F(Sessions, OfOneAccountOpenNoFolderToAnother) {
     outer.say("RNFR inner/open/er");
     EXPECT_FALSE(outer.say("RNTO er").starts_with("250"));
     EXPECT_FALSE(is_free(session));
+
+    // Scripts that would ask for it do as the help book says, and end well.
+    const RunResult mirror =
+        FtpService::session("laptop", PASSWORD, "mirror -R -v --no-perms tests/support backup");
+    EXPECT_EQ(mirror.status, 0) << mirror.err;
 }
 
 // Whoever has the old one must be out, and can't hold up a deletion either.

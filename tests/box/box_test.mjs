@@ -259,6 +259,7 @@ client.storbinary("STOR of-a-script", io.BytesIO(b"x"))`, address, name, word);
     inside("systemctl", "disable", "--now", "zarn-watchdog.timer", "apache2");
     assert.doesNotMatch(install(), /password/);
     inside("grep", "-q", "^# mine", "/etc/vsftpd.conf");
+    assert.match(inside("zarnstorage-rescue", "rival"), /^New password of rival/);
     inside("grep", "-q", "^force_local_logins_ssl=NO", "/etc/vsftpd.conf");
     inside("sh", "-c", "! systemctl is-active openntpd zarn-watchdog.timer apache2 && ! systemctl is-enabled zarn-watchdog.timer");
     inside("systemctl", "enable", "--now", "apache2");

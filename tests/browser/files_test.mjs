@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { decline, drop, panelTest, user } from "./panel.mjs";
@@ -281,6 +281,17 @@ panelTest("what the browser can't read of a dropped folder is named and counted"
   await panel.picture(page, "files-unreadable");
   assert.deepEqual(await page.locator(".up.bad b").allTextContents(), ["photos/\uFFFD", "photos/…"]);
   await page.locator(".up.bad small", { hasText: "couldn't be read" }).first().waitFor();
+  await page.click("#closelist");
+
+  // The card is pulled out while its last file waits.
+  let go;
+  const held = new Promise((done) => { go = done; });
+  await page.route("**/upload?*", (route) => held.then(() => route.continue()));
+  await page.setInputFiles("#filepick", ["0.txt", "1.txt"].map((name) => join(photos, name)));
+  rmSync(join(photos, "1.txt"));
+  go();
+  assert.match(await page.locator(".up.bad", { hasText: "1.txt" }).locator("small").textContent(), /couldn't be read/);
+  panel.complaints.length = 0;  // the browser names it, too
 });
 
 panelTest("all that is selected is deleted, and the rest is seen not to be", settings, async (panel) => {

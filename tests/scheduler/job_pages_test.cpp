@@ -172,6 +172,34 @@ TEST_F(JobPages, TheFormTellsAMissingDiskFromAMissingFolder) {
     replace_file("/etc/fstab", "");
 }
 
+TEST_F(JobPages, WhatRunsOnceRunsInTheFuture) {
+    const std::string over = "This job runs once, and that time has passed. Choose a later one.";
+    const Reply fresh = acme.get("/scheduler/new");
+    const std::string name = "Once", past = *local_time(now() - 86400, "%Y-%m-%d");
+    const Values once{{"name", name}, {"script_text", "echo all I wrote"}, {"sched_type", "once"}};
+    Values yesterday = once;
+    yesterday.add("sched_date", past);
+    const Reply refused = acme.submit(fresh, "/scheduler/save", yesterday);
+    EXPECT_TRUE(refused.has(over));
+    EXPECT_TRUE(refused.has("echo all I wrote"));
+    EXPECT_EQ(job_of(acme), "");
+    // As the form proposes it, at any time of the day.
+    EXPECT_EQ(acme.said(acme.submit(fresh, "/scheduler/save", once)), "Job saved.");
+    EXPECT_GT(next_run(), now());
+    EXPECT_LE(next_run(), now() + 90000);
+
+    const std::string id = job_of(acme);
+    acme.post("/scheduler/toggle", {{"id", id}});
+    stored("UPDATE jobs SET sched_date = '" + past + "'");
+    EXPECT_EQ(acme.said(acme.post("/scheduler/toggle", {{"id", id}})), over);
+    EXPECT_TRUE(acme.get("/scheduler").has("Disabled"));
+    // It can still be changed as long as it stays off.
+    const Reply edit = acme.get("/scheduler/edit/" + id);
+    EXPECT_EQ(acme.said(acme.submit(edit, "/scheduler/save", {{"script_text", "echo"}})),
+              "Job saved.");
+    EXPECT_TRUE(acme.submit(edit, "/scheduler/save", {{"enabled", "on"}}).has(over));
+}
+
 TEST_F(JobPages, WhoWaitsForASlotIsNotPassed) {
     acme.post("/scheduler/save", form({{"script_text", "echo acme"}}));
     set_next_run(1);
@@ -250,9 +278,10 @@ TEST_F(JobPages, OfYesterdayUndoNothing) {
     const auto save = [&](const char* script, const Reply& page) {
         const std::string shown = "name=\"shown\" data-now=\"";  // sent by the page's script
         const size_t begin = page.body.find(shown) + shown.size();
-        return acme.submit(page, "/scheduler/save",
-                           {{"script_text", script},
-                            {"shown", page.body.substr(begin, page.body.find('"', begin) - begin)}});
+        return acme.submit(
+            page, "/scheduler/save",
+            {{"script_text", script},
+             {"shown", page.body.substr(begin, page.body.find('"', begin) - begin)}});
     };
     const Reply old_form = acme.get(edit), old_list = acme.get("/scheduler");
     EXPECT_EQ(acme.said(save("echo today", old_form)), "Job saved.");

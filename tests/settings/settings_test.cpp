@@ -94,6 +94,11 @@ TEST(Settings, AMailServerIsTriedWithoutShowingItsPassword) {
         EXPECT_EQ(save(admin, form), "Mail settings saved.");
         EXPECT_FALSE(admin.refused);
     }
+    for (const auto& [field, wrong] : std::vector<std::pair<std::string, std::string>>{
+             {"host", "mail exemplu"}, {"host", "smtp://mail"}, {"port", "99999"}, {"port", "0"}})
+        EXPECT_TRUE(save(admin, {{"form", "smtp"}, {field, wrong}}).starts_with("Enter a "))
+            << wrong;
+    EXPECT_EQ(saved(panel, "smtp").at("host"), "127.0.0.1");
     EXPECT_EQ(saved(panel, "smtp").at("pass"), "s3cret");
     EXPECT_FALSE(admin.get("/settings").has("s3cret"));
 

@@ -53,6 +53,7 @@ TEST(Paths, KeepsNamesInOtherScripts) {
              {"(!).pdf", "(!).pdf"},
              {"Фото 2024.jpg", "2024.jpg"},
              {"My Report.pdf", "My_Report.pdf"},
+             {"../../etc/passwd", "etc_passwd"},
              {".htaccess", "htaccess"},
              {"...", ""},
              {"/ .", ""}})

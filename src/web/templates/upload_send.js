@@ -3,7 +3,8 @@
 const STALL_MS = 60000, RESP_MS = 120000, BYTES_PER_MS = 20000, WATCH_MS = 5000;
 const PAUSES_MS = [1000, 2000, 4000, 8000, 15000, 15000, 15000, 15000];  // before each new try
 
-const isReadable = (file) => file.slice(0, 1).arrayBuffer().then(() => true, () => false);
+// A file that has gone looks empty to Chromium, which then reads a part of it without an error.
+const isReadable = (file) => (file.size ? file.slice(0, 1) : file).arrayBuffer().then(() => true, () => false);
 
 // What an answer says; nothing for one that isn't the panel's.
 const wordsOf = (answer) => {
