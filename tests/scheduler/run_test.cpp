@@ -234,6 +234,7 @@ TEST_F(Runs, GoOnWhateverTheyLeaveInTheirState) {
     job_update(next);
     EXPECT_NE(start(next).err.find("STATE_DIR exceeded its 32.0 MB limit"), std::string::npos);
     EXPECT_FALSE(exists(job_state_dir("alice", job.id)));
+    job_update(job);
     EXPECT_EQ(start(job).status, "ok");
 }
 
