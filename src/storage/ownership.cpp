@@ -19,6 +19,7 @@
 #include "storage/datastores.h"
 #include "storage/groups.h"
 #include "storage/host_users.h"
+#include "storage/usage.h"
 
 namespace zarn::storage {
 namespace {
@@ -214,11 +215,13 @@ bool make_folder(const Owners& owners, const std::string& path) {
         if (const auto there = here.status(name); !made && there && !S_ISDIR(there->st_mode))
             throw OsError(EEXIST, at);
         // Whoever owns the folder above may have put somebody else's in its place.
-        if (made)
+        if (made) {
             settle_one(here, name, [&](const struct stat& status) -> std::optional<Ownership> {
                 if (status.st_uid != ::geteuid()) return {};
                 return ownership_of(owners, at, Kind::folder);
             });
+            count_stored(parent_path(at), TreeSize::of_folder());
+        }
         here = here.below(name);
     }
     return made;
@@ -231,6 +234,13 @@ std::set<std::string> homes_in_storage(const Owners& owners) {
             is_within(account.real_home, STORAGE_ROOT))
             homes.insert(account.real_home);
     return homes;
+}
+
+Room room_for_folder(const std::string& path) {
+    Room missing;
+    for (std::string at = path; !is_folder(at); at = parent_path(at))
+        missing += Room::of_folders(1);
+    return missing;
 }
 
 bool is_left_behind(const Owners& owners, const std::string& path, uid_t owner) {

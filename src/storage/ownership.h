@@ -15,6 +15,7 @@
 
 #include "platform/files.h"
 #include "platform/folder.h"
+#include "platform/room.h"
 #include "storage/owners.h"
 
 namespace zarn::storage {
@@ -27,6 +28,7 @@ Ownership ownership_of(const Owners& owners, const std::string& path, Kind kind)
 // Makes a folder and what is missing above it, each for whom it belongs to. A folder that is there
 // stays as it is. True when it is new.
 bool make_folder(const Owners& owners, const std::string& real_path);
+Room room_for_folder(const std::string& real_path);  // what that would take: none where it is there
 
 // The homes of accounts in the storage. Others may live anywhere on the host.
 std::set<std::string> homes_in_storage(const Owners& owners);

@@ -88,7 +88,7 @@ TreeSize copies_size(std::string_view username) {
     walk_tree(folder, false, [&](const WalkEntry& entry) {
         if (!entry.name.ends_with(copy_of(""))) return false;
         if (const auto status = lstat_of(join_path(folder, entry.name)))
-            copies += {uint64_t(status->st_size), 0, room_of(uint64_t(status->st_size))};
+            copies += TreeSize::of_file(uint64_t(status->st_size));
         return false;
     });
     return copies;

@@ -27,7 +27,8 @@ namespace {
 
 struct OverQuota {
     std::string tenant;
-    uint64_t vault, cap;
+    uint64_t vault;
+    Room cap;
 };
 
 // Those whose home alone fits their quota, but not together with their vault.
@@ -41,9 +42,11 @@ std::vector<OverQuota> over_by_their_vault() {
     const auto in_all = storage::usage_of_users(tenants), at_home = storage::usage_of(homes);
     std::vector<OverQuota> found;
     for (size_t i = 0; i < tenants.size(); i++) {
-        const uint64_t cap = storage::user_quota_bytes(tenants[i]), home = at_home[i].bytes;
-        if (home <= cap && cap < in_all[i].bytes)
-            found.push_back({tenants[i], in_all[i].bytes - home, cap});
+        // By the lengths alone, as it was then: repair_small_files() is for the others.
+        const Room cap = storage::user_quota_bytes(tenants[i]);
+        const uint64_t home = at_home[i].bytes, all = in_all[i].bytes;
+        if (Room::exactly(home) <= cap && cap < Room::exactly(all))
+            found.push_back({tenants[i], all - home, cap});
     }
     return found;
 }
@@ -105,20 +108,23 @@ std::string repair_vault_quota_notice() {
         log_error(
             "QUOTA NOTICE: tenant %r is over their %s quota (%s) now that the Vault counts "
             "toward it. %s",
-            tenant, human(double(cap)), human(double(vault)), what_next);
+            tenant, human(cap), human(double(vault)), what_next);
     if (!tenants.empty()) grant_grace(tenants, days);
     return "";
 }
 
-// Small files count as what they take on the disk by now. Whoever passes his quota only by that gets the
-// same time.
+// Small files count as what they take on the disk by now. Whoever passes his quota only by that gets a
+// week to make room.
 std::string repair_small_files() {
     storage::require_disk(STORAGE_ROOT);
-    const double until = now() + storage::quota_grace_days() * 86400.0;
+    const double until = now() + 7 * 86400.0;
     for (const std::string& tenant : accounts::tenant_names())
         if (storage::tenant_quota_status(tenant).many)
-            accounts::change_user(
-                tenant, [&](json_object& record) { record["quota_grace_until"] = until; });
+            accounts::change_user(tenant, [&](json_object& record) {
+                json& grace = record["quota_grace_until"];
+                grace =
+                    std::max(until, real_of(grace));  // an administrator may have given him more
+            });
     return "";
 }
 

@@ -14,6 +14,7 @@
 #include "platform/text.h"
 #include "storage/datastores.h"
 #include "storage/paths.h"
+#include "storage/quota.h"
 #include "storage/usage.h"
 #include "storage/vault_names.h"
 #include "vault/index.h"
@@ -145,6 +146,8 @@ Response vault_create() {
     VaultLock lock;
     if (has_vault()) return to_page("vault_exists_err");
     if (const auto problem = problem_of_new_passphrase(); !problem.empty()) return to_page(problem);
+    if (storage::quota_would_exceed(session().text("user"), Room::of_file(0)))
+        return to_page("quota_full");
 
     const auto made = vault_new_meta(request().form().get("pass"));
     check_session_again();  // deriving a key takes a while: a deleted tenant must leave no folder

@@ -272,7 +272,19 @@ TEST_F(UploadLinks, CountAgainstTheQuotaOfTheirMaker) {
     panel.start();
     EXPECT_EQ(send(link, "a.txt", std::string(60'000, 'x')), "400 quota");
     EXPECT_EQ(send(link, "a.txt", std::string(200000, 'x')), "413 quota");
-    EXPECT_EQ(send(link, "a.txt", std::string(500, 'x')), "200 ok");
+    int stored = 0;
+    while (send(link, "a.txt", std::string(500, 'x')) == "200 ok") stored++;
+    EXPECT_EQ(stored, 11);  // each takes 4 KB, as the folder does
+    EXPECT_FALSE(alice.get("/").has("Your FTP access is suspended"));
+}
+
+// A link for little lets nobody fill the quota of its maker with empty files.
+TEST_F(UploadLinks, CountSmallFilesAsTheQuotaDoes) {
+    const std::string link = make({{"max_mb", "1"}});
+    change(link, "used_bytes", 1048576 - 2 * 4096);
+    for (const char* told : {"200 ok", "200 ok", "400 toobig"})
+        EXPECT_EQ(send(link, "a.txt", "x"), told);
+    EXPECT_TRUE(guest.get(link).has("reached its limit"));
 }
 
 TEST_F(UploadLinks, LockOutWhoGuessesTheirPassword) {

@@ -225,6 +225,7 @@ TEST_F(Repairs, GiveTenantsTimeWhoseFilesCountMoreThanBefore) {
     for (const char* name : {"small", "large"}) users[name].as_object()["quota_gb"] = 0.0001;
     for (int i = 0; i < 50; i++) make_folders(join_path(STORAGE_ROOT, format("small/%d", i)));
     CONFIG.set("web_users", users);
+    CONFIG.set("quota_grace_days", 0);
     repair_small_files();
     const json after = CONFIG.get("web_users");
     EXPECT_NEAR(real_of(member(member(after, "small"), "quota_grace_until")), now() + 604800, 60);

@@ -282,15 +282,15 @@ TEST_F(Vaults, KeepToTheQuota) {
     const std::string over =
         "Storage quota exceeded — this upload would put you over your limit. Delete some files or "
         "ask an administrator to raise your quota.";
-    leave(1000);
-    EXPECT_EQ(text_of(member(store("a", std::string(1001, 'x')).as_json(), "msg")), over);
+    leave(2 * 4096 - 1);  // a file and its entry in the index
+    EXPECT_EQ(text_of(member(store("a", std::string(1000, 'x')).as_json(), "msg")), over);
     EXPECT_TRUE(on_disk(".tv").empty());
     // What is too much never fills the disk, where others have their backups.
     EXPECT_EQ(text_of(member(store("a", std::string(2 << 20, 'x')).as_json(), "msg")), over);
+    leave(2 * 4096);
     EXPECT_EQ(store("a", std::string(1000, 'x')).status, 200);
-    leave(0);
     EXPECT_EQ(store("b", "").status, 400);
-    leave(8000);
+    leave(4 * 4096 - 1);
     const std::string block(4096, 'x');
     EXPECT_EQ(alice.said(alice.upload("/vault/upload", {{"first", block, "files"},
                                                         {"second", block, "files"},
