@@ -130,6 +130,7 @@ std::string repair_ftp_sessions() {
         }
         return true;
     });
+    accounts::ensure_ftp_pam_service();  // by now the settings may name its rules
     accounts::reload_ftp();
     return "";
 }

@@ -145,7 +145,8 @@ TEST_F(Repairs, KeepFtpSessionsInTheirHomesAndLeaveRoomForOthers) {
                       keeper = "account requisite /usr/local/lib/security/pam_ftp_home.so\n";
     replace_file(rules, "");  // as a power cut leaves it: everybody would get in
     make_folders(join_path(folder.path, "deploy"));
-    for (const std::string file : {"set-up-ftp-sign-ins", "vsftpd.pam", "pam_ftp_home.so"})
+    for (const std::string file :
+         {"set-up-ftp-sign-ins", "vsftpd.pam", "vsftpd.conf", "pam_ftp_home.so"})
         run({"cp", "-L", "build/test/deploy/" + file, join_path(folder.path, "deploy")});
     const std::string closed = "chmod_enable=NO\ncmds_denied=SITE\n",
                       more =
@@ -158,14 +159,16 @@ TEST_F(Repairs, KeepFtpSessionsInTheirHomesAndLeaveRoomForOthers) {
                                                      "force_dot_files=YES\nutf8_filesystem=YES\n"
                                                      "ssl_tlsv1=YES\nsyslog_enable=YES"},
              {"userlist_enable=YES\npam_service_name=vsftpd\n" + chosen,
-              "userlist_enable=NO\npam_service_name=zarnstorage-ftp\n" + chosen},
+              "userlist_enable=NO\npam_service_name=zarnstorage-ftp\n" + chosen +
+                  "local_root=/usr/local/lib/security/ftp-home\n"},
              {"userlist_enable=YES\npam_service_name=mine\n" + chosen,
               "userlist_enable=YES\npam_service_name=mine\n" + chosen},
              {chosen, chosen}}) {
         replace_file(VSFTPD_CONF, had);
         repair_ftp_sessions();
         EXPECT_EQ(read_file(VSFTPD_CONF), has);
-        EXPECT_EQ(commands(), "systemctl daemon-reload\nsystemctl try-restart vsftpd\n");
+        EXPECT_TRUE(
+            commands().ends_with("systemctl daemon-reload\nsystemctl try-restart vsftpd\n"));
     }
     EXPECT_EQ(read_file(rules), read_file("deploy/vsftpd.pam"));
     // What the host's owner has written there stays.
