@@ -76,10 +76,13 @@ std::string fetch_into_folder(const std::string& url) {
     if (storage::is_leaving(folder)) throw ValueError(storage::IS_GOING);
 
     storage::Reservation room = storage::room_for(session().text("user"));
+    const auto need = [&](uint64_t size) {
+        if (!room.reserve(Room::of_file(size))) throw ValueError(t("quota_exceeded"));
+    };
+    need(0);  // an empty file has no pieces
     Spool spool = new_spool(Folder(folder));
     const std::string name = fetch_file(*address, [&](std::string_view piece) {
-        if (!room.reserve(Room::of_file(spool.size + piece.size())))
-            throw ValueError(t("quota_exceeded"));
+        need(spool.size + piece.size());
         spool.write(piece);
     });
     if (is_dangerous(name)) throw ValueError(FORBIDDEN_TYPE);

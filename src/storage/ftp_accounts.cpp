@@ -277,7 +277,7 @@ void finish_leaving() {
             const ClosedFolder closed(home, Closed::stays);
             changes.reset();
             // Where the account still lives there, it stays its own.
-            take_from({user}, owners, home);
+            take_from({user}, owners, home, false);
         }
         note_home("DELETE FROM left_homes WHERE user = ? AND home = ?", user, home);
     }

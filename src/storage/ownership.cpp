@@ -128,14 +128,14 @@ constexpr gid_t FIRST_OF_PEOPLE = 1000;  // below are the host's services
 struct What {
     const std::set<uid_t>* users = nullptr;  // only what belongs to one of them
     bool owner_stays = false;                // unless it is root
-    bool but_the_hosts = false;              // nothing of root's, and nothing mounted there
-    bool only_groups = false;                // of root's things, but nothing mounted there
+    bool but_roots = false;                  // nothing of root's
+    bool only_groups = false;                // of root's things
+    bool also_mounted = false;               // else what is mounted there is the host's
 
     bool is_for_all() const { return !users && !only_groups; }
-    bool enters_mounts() const { return !but_the_hosts && !only_groups; }
     bool includes(const struct stat& status) const {
         if (only_groups) return status.st_uid == 0 && status.st_gid >= FIRST_OF_PEOPLE;
-        return (!users || users->contains(status.st_uid)) && !(but_the_hosts && status.st_uid == 0);
+        return (!users || users->contains(status.st_uid)) && !(but_roots && status.st_uid == 0);
     }
     Ownership next(const struct stat& status, Ownership owner) const {
         if (only_groups) return {0, owner.group, status.st_mode & 07777};
@@ -152,7 +152,7 @@ void settle_below(const Owners& owners, const Folder& top, const std::string& pa
         const std::string at = join_path(path, entry.path);
         const bool folder = entry.type == DT_DIR;
         if (folder && what.is_for_all() && tree.is_home(at)) return false;
-        if (!what.enters_mounts() && is_mount(entry.folder, std::string(entry.name))) return false;
+        if (!what.also_mounted && is_mount(entry.folder, std::string(entry.name))) return false;
         const Ownership owner =
             what.next(*entry.status, tree.of(at, folder ? Kind::folder : Kind::file));
         if (what.includes(*entry.status) && !is_settled(*entry.status, owner))
@@ -283,12 +283,13 @@ void share_home(const Owners& owners, const std::string& path) {
 }
 
 void share_again(const Owners& owners, const std::string& path) {
-    share(owners, path, {.owner_stays = true, .but_the_hosts = true});
+    share(owners, path, {.owner_stays = true, .but_roots = true});
 }
 
-void take_from(const std::set<uid_t>& users, const Owners& owners, const std::string& path) {
+void take_from(const std::set<uid_t>& users, const Owners& owners, const std::string& path,
+               bool also_mounted) {
     try {
-        settle(owners, path, {.users = &users});
+        settle(owners, path, {.users = &users, .also_mounted = also_mounted});
     } catch (const OsError& error) {  // they are gone from there: nobody can take that back
         log_warning("could not take %s from its former owner: %s", valid_utf8(path),
                     error.reason());

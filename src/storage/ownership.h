@@ -40,17 +40,18 @@ bool is_left_behind(const Owners& owners, const std::string& real_path, uid_t ow
 void open_way(const Owners& owners, const std::string& real_path);
 
 // Gives what lies at a path, with everything below, to whom it belongs there. The homes of other
-// accounts inside stay as they are.
+// accounts inside stay as they are, and so does what is mounted there.
 void hand_over(const Owners& owners, const std::string& real_path);
 // For a home that belongs to another account, too: what lies there stays whose it is, and from now on their
 // group may replace and delete it, and all that comes.
 void share_home(const Owners& owners, const std::string& real_path);
-// The same once more, for what a power cut or a copy has left closed: nothing of root's, and nothing that is
-// mounted in there.
+// The same once more, for what a power cut or a copy has left closed: nothing of root's.
 void share_again(const Owners& owners, const std::string& real_path);
 // hand_over() for what these Unix users have there, and for nothing else: an account must leave nothing
-// behind, since somebody else gets its number one day.
-void take_from(const std::set<uid_t>& users, const Owners& owners, const std::string& real_path);
+// behind, since somebody else gets its number one day. A number of another host may be other people's here,
+// and so may be what is mounted there.
+void take_from(const std::set<uid_t>& users, const Owners& owners, const std::string& real_path,
+               bool also_mounted = true);
 // The same for one entry of root's in an open folder, but an OsError where that fails. False for what isn't
 // root's, or a link.
 bool take_from_root(const Owners& owners, const Folder& folder, const std::string& real_path);

@@ -67,6 +67,11 @@ void FailureTable::record_ok(const std::string& key) {
     records_.erase(key);
 }
 
+void FailureTable::forget_all() {
+    std::lock_guard lock(lock_);
+    records_.clear();
+}
+
 int FailureTable::admit(const std::vector<std::string>& keys) {
     double time = steady_now();
     std::lock_guard lock(lock_);
@@ -88,6 +93,10 @@ void login_record_ok(const std::string& key) {
 }
 int login_admit(const std::vector<std::string>& keys) {
     return sign_ins().admit(keys);
+}
+
+void login_forget_all() {
+    sign_ins().forget_all();
 }
 
 Claim::Claim(const std::string& door, const std::string& name, const std::string& known)

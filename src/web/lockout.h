@@ -21,6 +21,7 @@ class FailureTable {
     // Where it is told which password was wrong, the same once more is no new failure.
     void record_fail(const std::string& key, const std::optional<std::string>& password = {});
     void record_ok(const std::string& key);  // forgets the key
+    void forget_all();
     // Asks and counts in one step: the longest wait of these keys, or 0 and all of them are
     // counted.
     int admit(const std::vector<std::string>& keys);
@@ -46,6 +47,7 @@ int login_locked_for(const std::string& key);
 void login_record_fail(const std::string& key);
 void login_record_ok(const std::string& key);
 int login_admit(const std::vector<std::string>& keys);
+void login_forget_all();
 
 // Somebody who says who he is at the sign-in (door "") or another form that takes a password. Failures
 // lock his network. Since a success of his own clears that, they also lock this name for his network,

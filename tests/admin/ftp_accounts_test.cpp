@@ -304,6 +304,11 @@ TEST_F(Admin, AccountsThatShareAFolderGoOnStoringThereOnAnotherHost) {
     run({"groupdel", "tg-alice"});
     ASSERT_TRUE(run({"groupadd", "-g", user.at(3), "people"}).ok());
     ASSERT_TRUE(run({"useradd", "-u", user.at(2), "-g", "people", "anna"}).ok());
+    const testing::TempFolder site;
+    replace_file(site / "page", "x");
+    run({"chown", "anna", site / "page"});
+    make_folders(at("alice/own/site"));
+    ASSERT_TRUE(run({"mount", "--bind", site.path, at("alice/own/site")}).ok());
     remove_file(USERLIST_FILE);
     set_note(panel.storage, "highest-account", "");
     const std::string both = at("alice/both"), acl = "system.posix_acl_default";
@@ -314,6 +319,8 @@ TEST_F(Admin, AccountsThatShareAFolderGoOnStoringThereOnAnotherHost) {
     EXPECT_EQ(owner_soon(at("alice/letter"), letter), letter);
     EXPECT_EQ(owner(at("alice/web")), "root:tg-alice 755");
     EXPECT_EQ(owner(at("alice/web/site")), "root:www-data 640");
+    EXPECT_EQ(owner(site / "page"), "anna:root 644") << "it is only mounted in a home";
+    run({"umount", at("alice/own/site")});
     for (const double end = steady_now() + 10; steady_now() < end; ::usleep(10'000))
         if (::getxattr(both.c_str(), acl.c_str(), nullptr, 0) > 0) break;
     ::usleep(200'000);  // the folder is opened before what lies in it
@@ -821,13 +828,16 @@ TEST_F(Admin, AnAccountGetsAFolderWithAllThatNobodyElseHas) {
     ASSERT_EQ(::symlink(outside.path.c_str(), at("alice/old/folder").c_str()), 0);
     ASSERT_EQ(::symlink((outside / "key").c_str(), at("alice/old/deep/link").c_str()), 0);
     replace_file(at("alice/old/deep/file"), "x");
+    make_folders(at("alice/old/site"));
+    ASSERT_TRUE(run({"mount", "--bind", outside.path, at("alice/old/site")}).ok());
     add(alice, "inner", "old/inner");
     replace_file(at("alice/old/inner/file"), "x");
     run({"chown", "inner", at("alice/old/inner/file")});
     add(alice, "laptop", "old");
     EXPECT_EQ(owner(at("alice/old/deep/file")), "laptop:tg-alice 640");
-    EXPECT_EQ(owner(outside / "key"), "root:root 600") << "a link gives nothing away";
+    EXPECT_EQ(owner(outside / "key"), "root:root 600") << "links and mounts give nothing away";
     EXPECT_EQ(owner(outside.path), "root:root 700");
+    run({"umount", at("alice/old/site")});
     EXPECT_EQ(owner(at("alice/old/inner")), "inner:tg-alice 750");
     EXPECT_EQ(trim(run({"stat", "-c", "%U", at("alice/old/inner/file")}).out), "inner");
     run({"chmod", "755", parent_path(panel.storage)});

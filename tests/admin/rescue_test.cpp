@@ -24,6 +24,8 @@ struct Rescue : Admin {
 };
 
 TEST_F(Rescue, GivesAnyUserANewPassword) {
+    // Whoever has forgotten his password tries others first.
+    for (int i = 0; i < 8; i++) sign_in("admin", "perhaps-" + std::to_string(i));
     for (const std::string user : {"admin", "alice"}) {
         if (user == "alice") panel.kill();
         const RunResult said = rescue({user});

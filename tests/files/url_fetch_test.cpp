@@ -3,9 +3,12 @@
 #include "files/url_fetch.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <future>
 
+#include "core/constants.h"
+#include "core/db.h"
 #include "platform/files.h"
 #include "platform/folder.h"
 #include "platform/process.h"
@@ -46,6 +49,8 @@ void serve(Connection& client) {
     else if (path == "/endless.iso") {
         answer("200 OK", "");
         for (const std::string piece(1 << 20, 'x');;) client.write(piece);
+    } else if (path == "/empty") {
+        answer("200 OK", "");
     } else if (path == "/slow") {
         slow_ones++;
         answer("200 OK", "");
@@ -140,6 +145,17 @@ TEST_F(UrlFetch, RefusesWithAReason) {
     EXPECT_EQ(error(base + "/a.png", "../bob"), "Invalid folder.");
     EXPECT_EQ(error(base + "/a.png", "none"), "Target folder does not exist.");
     EXPECT_TRUE(list_folder(panel.storage + "/alice/in").empty());
+}
+
+TEST_F(UrlFetch, NeedsRoomForEmptyFilesToo) {
+    replace_file(panel.storage + "/alice/large", "");
+    ASSERT_EQ(truncate((panel.storage + "/alice/large").c_str(), GB - 2 * 4096), 0);
+    panel.kill();
+    DB_FILE = panel.data + "/app.db";
+    db([](Db& d) { d.run("UPDATE users SET quota_gb = 1 WHERE username = 'alice'"); });
+    panel.start();
+    EXPECT_EQ(error(base + "/empty"), "none");  // beside the folder
+    EXPECT_TRUE(error(base + "/empty").starts_with("Storage quota exceeded"));
 }
 
 bool comes_true(const std::function<bool()>& condition) {
