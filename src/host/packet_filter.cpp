@@ -120,9 +120,12 @@ void limit_connections(const char* tool, int client_bits) {
                         refuse_above_limit(client_bits)));
 }
 
+// Only for programs of this host that listen. What it passes on, to containers or other ports, has to be
+// remembered to get there.
 void forget_half_open(const char* tool, int client_bits) {
     ensure_first(tool, "PREROUTING -t raw",
-                 format("! -i lo -p tcp --syn %s -m hashlimit --hashlimit-above 2/sec "
+                 format("! -i lo -p tcp --syn %s -m addrtype --dst-type LOCAL "
+                        "-m socket --nowildcard -m hashlimit --hashlimit-above 2/sec "
                         "--hashlimit-burst 20 --hashlimit-mode srcip --hashlimit-srcmask %d "
                         "--hashlimit-name half-open -j CT --notrack",
                         other_ports(), client_bits));

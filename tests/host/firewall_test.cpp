@@ -417,6 +417,14 @@ print(sum(map(is_open, lines)))
     EXPECT_NEAR(double(parse_int(open).value_or(0)), 296, 4);
 }
 
+TEST_F(Firewall, PortsThatTheHostLeadsElsewhereTakeManyAtOnce) {
+    apply_net_hardening();
+    sh("iptables -t nat -A PREROUTING -p tcp --dport 7000 -j REDIRECT --to-ports 4711");
+    int reached = 0;
+    for (int i = 0; i < 60; i++) reached += reaches("10.9.0.3", 7000);
+    EXPECT_EQ(reached, 60);
+}
+
 TEST_F(Firewall, AFilterForIPv6ThatDoesntWorkIsInNobodysWayWithoutIPv6) {
     sh("ip -6 addr flush dev inner scope global");
     refuse("ip6tables-restore", "true");
