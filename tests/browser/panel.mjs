@@ -175,7 +175,8 @@ export async function startPanel(settings, { fill = () => {}, root: system = "/"
       return page;
     },
 
-    // The whole page as a phone and as a desk show it. One that must be moved sideways is a complaint.
+    // The whole page as a phone and as a desk show it. One that must be moved sideways is a complaint, and
+    // so is a text without a gap to the form or table above it.
     async picture(page, name) {
       const folder = process.env.ZARN_PICTURES;
       const before = page.viewportSize();
@@ -183,6 +184,9 @@ export async function startPanel(settings, { fill = () => {}, root: system = "/"
         await page.setViewportSize({ width, height: 900 });
         const needed = await page.evaluate(() => document.documentElement.scrollWidth);
         if (needed > width) complaints.push(`${name} needs ${needed} of ${width} pixels`);
+        const stuck = await page.locator(":is(form, table) + p:visible").evaluateAll((texts) => texts.filter((text) =>
+          text.getBoundingClientRect().top - text.previousElementSibling.getBoundingClientRect().bottom < 8).map((text) => text.textContent));
+        if (stuck.length) complaints.push(`${name} at ${width} pixels has texts stuck to what is above them: ${stuck.join(" | ")}`);
         await page.screenshot({ path: join(folder, `${name}-${width}.png`), fullPage: true, animations: "disabled" });
       }
       await page.setViewportSize(before);
