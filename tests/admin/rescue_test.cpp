@@ -43,6 +43,12 @@ TEST_F(Rescue, GivesAnyUserANewPassword) {
     }
 }
 
+TEST_F(Rescue, HelpsRootAlone) {
+    const std::string socket = format("/run/zarnstorage-%d-rescue.sock", panel.port);
+    ASSERT_TRUE(exists(socket));
+    EXPECT_EQ(run({"setpriv", "--reuid=65534", "--clear-groups", "test", "-w", socket}).status, 1);
+}
+
 TEST_F(Rescue, ChangesNothingWhereItCant) {
     const auto refusal = [&](const std::vector<std::string>& words) {
         const json_object before = panel.settings();

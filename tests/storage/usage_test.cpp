@@ -192,6 +192,11 @@ TEST_F(Usages, WhatIsOnItsWayTakesRoom) {
         EXPECT_TRUE(first.reserve(Room::exactly(400)));
     }
     EXPECT_TRUE(first.reserve(Room::exactly(1000)));
+    CONFIG.update([](json_object& all) {
+        json_object& users = all["web_users"].as_object();
+        users["bob"] = json(users["alice"]);
+    });
+    EXPECT_TRUE(room_for("bob").reserve(Room::exactly(1000))) << "somebody else's took his room";
 }
 
 TEST_F(Usages, FilesThatArriveTogetherFillAQuotaAndNoMore) {

@@ -351,10 +351,13 @@ TEST_F(Vaults, OpenAgainForTheirDeletedOwner) {
     Client admin = panel.signed_in("admin");
     admin.post("/tenants/delete", {{"username", "alice"}, {"purge", "0"}});
     ASSERT_TRUE(run({"mv", panel.storage + "/alice", panel.storage + "/kept"}).ok());
-    admin.post("/tenants/add", {{"username", "alice"},
-                                {"password", Panel::password_of("alice")},
-                                {"email", "alice@example.com"},
-                                {"quota_gb", "1"}});
+    for (const std::string name : {"ali", "alice"})
+        admin.post("/tenants/add", {{"username", name},
+                                    {"password", Panel::password_of(name)},
+                                    {"email", name + "@example.com"},
+                                    {"quota_gb", "1"}});
+    const Reply others = panel.signed_in("ali").get("/vault");
+    EXPECT_TRUE(others.has("/vault/create") && !others.has("/vault/unlock"));
     alice = panel.signed_in("alice");
     EXPECT_EQ(unlock(alice, SECOND), "Wrong passphrase.");
     EXPECT_EQ(create(SECOND, SECOND), "Vault created and unlocked.");
