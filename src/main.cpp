@@ -98,8 +98,8 @@ void initialise() {
     load_settings();
     set_up_log();
     media::load_casts();
-    web::load_templates(page_functions());
     install(panel(CONFIG.text("secret_key")));
+    web::load_templates(page_functions());
 }
 
 void boot() {

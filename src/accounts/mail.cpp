@@ -6,6 +6,7 @@
 #include "core/texts.h"
 #include "platform/files.h"
 #include "platform/smtp.h"
+#include "platform/strict.h"
 #include "platform/templates.h"
 #include "platform/text.h"
 
@@ -19,7 +20,7 @@ constexpr const char* LOGO_ID = "zarnlogo";
 // A template of its own set: mails are also written on threads that answer no request.
 std::string render_mail(const json_object& values) {
     static const Templates& templates = *[] {
-        auto* made = new Templates;  // lasts as long as the threads that use it
+        auto* made = new Templates(STRICT);  // lasts as long as the threads that use it
         made->add_template("mail", embedded("accounts/mail.html"));
         made->compile();
         return made;
@@ -78,7 +79,8 @@ MailBody branded_email(const std::string& heading, const std::vector<std::string
     std::string text = heading + "\n\n" + join(paragraphs, "\n\n");
     json_object values{{"heading", heading},
                        {"paragraphs", json_array(paragraphs.begin(), paragraphs.end())},
-                       {"tagline", tagline}};
+                       {"tagline", tagline},
+                       {"button", nullptr}};
     if (button) {
         text += "\n\n" + button->label + ": " + button->url;
         values["button"] = {{"label", button->label}, {"url", button->url}};

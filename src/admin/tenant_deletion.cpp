@@ -22,6 +22,7 @@
 #include "storage/quota.h"
 #include "storage/quota_mail.h"
 #include "storage/vault_names.h"
+#include "vault/index.h"
 #include "vault/keys.h"
 #include "web/login_log.h"
 #include "web/sign_in.h"
@@ -127,7 +128,10 @@ void forget(const Tenant& tenant, const ClosedDown& closed, TenantDeletion& resu
     const std::string& name = tenant.name;
     files::delete_all_of(name);
     pwmanager::delete_all_of(name);
-    if (tenant.purge) delete_data(tenant, result);
+    if (tenant.purge)
+        delete_data(tenant, result);
+    else
+        vault::keep_meta(name);
     storage::with_quota_lock([&] {       // no enforcement comes between
         if (!tenant.is_there()) return;  // two have deleted him at once
         end_suspension(name);

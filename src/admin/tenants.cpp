@@ -68,18 +68,17 @@ json_array list_tenants() {
     const auto usage = storage::usage_of_users(names, storage::A_MOMENT);
     json_array rows;
     for (size_t i = 0; i < names.size(); i++) {
-        const uint64_t used = usage[i].bytes, quota = storage::user_quota_bytes(names[i]);
-        rows.push_back(
-            {{"name", names[i]},
-             {"id", accounts::tenant_id(names[i])},
-             {"href", storage::browse_href(names[i])},
-             {"email", text_of(accounts::user_value(names[i], "email"))},
-             {"accounts", owners.tenant_ftp_accounts(names[i]).size()},
-             {"size", usage[i].known && is_folder(home_of(names[i])) ? human(double(used)) : "—"},
-             {"over", quota != 0 && usage[i].room > quota},
-             {"many", quota != 0 && usage[i].room > quota && used <= quota},
-             {"suspended", truthy(accounts::user_value(names[i], "ftp_suspended"))},
-             {"exists", is_folder(home_of(names[i]))}});
+        const storage::QuotaStatus status = storage::status_of(names[i], usage[i]);
+        rows.push_back({{"name", names[i]},
+                        {"id", accounts::tenant_id(names[i])},
+                        {"href", storage::browse_href(names[i])},
+                        {"email", text_of(accounts::user_value(names[i], "email"))},
+                        {"accounts", owners.tenant_ftp_accounts(names[i]).size()},
+                        {"size", is_folder(home_of(names[i])) ? status.used_h : "—"},
+                        {"over", status.over},
+                        {"many", status.many},
+                        {"suspended", status.suspended},
+                        {"exists", is_folder(home_of(names[i]))}});
     }
     return rows;
 }

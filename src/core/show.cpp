@@ -24,6 +24,10 @@ std::string human(double bytes) {
     return format("%.1f EB", bytes);
 }
 
+std::string human(Room room) {
+    return human(double(room.bytes()));
+}
+
 json shown_number(double number) {
     return number == std::trunc(number) ? json(int64_t(number)) : json(number);
 }

@@ -1,11 +1,14 @@
 #include "core/texts.h"
 
 #include <algorithm>
+#include <stdexcept>
 
 #include "core/embedded.h"
 #include "core/settings.h"
 #include "platform/http.h"
 #include "platform/json.h"
+#include "platform/strict.h"
+#include "platform/text.h"
 
 namespace zarn {
 namespace {
@@ -32,6 +35,7 @@ std::string t_in(std::string_view key, std::string_view lang) {
     const json& entry = entry_of(key);
     for (std::string_view language : {lang, std::string_view("en")})
         if (std::string text = text_of(member(entry, language)); !text.empty()) return text;
+    if (STRICT) throw std::logic_error(format("there is no text %r", key));
     return std::string(key);
 }
 

@@ -45,15 +45,15 @@ bool remove_one(const std::string& file) {
     const std::string name = base_name(file);
     const auto status = folder.status(name);
     if (!status || !S_ISREG(status->st_mode) || !folder.remove(name)) return false;
-    storage::count_removed(file, {uint64_t(status->st_size), 1});
+    storage::count_removed(file, TreeSize::of_file(uint64_t(status->st_size)));
     return true;
 }
 
 Removed remove_all(const std::string& folder) {
-    storage::Usage gone;
+    TreeSize gone;
     const Removed removed = remove_tree(folder, [&](const struct stat& status) {
-        gone.bytes += uint64_t(status.st_size);
-        gone.files++;
+        gone += S_ISDIR(status.st_mode) ? TreeSize::of_folder()
+                                        : TreeSize::of_file(uint64_t(status.st_size));
         return true;
     });
     if (removed)

@@ -250,7 +250,8 @@ Response make_folder() {
     }
     const std::string name = sent("folder");
     if (!accounts::valid_folder(name)) return back(here, "Invalid folder name.");
-    if (storage::quota_would_exceed(session().text("user"), 0)) return back(here, t("quota_full"));
+    if (storage::quota_would_exceed(session().text("user"), Room::of_folders(1)))
+        return back(here, t("quota_full"));
     try {
         const std::string parent = storage::safe_subpath(base), path = join_path(parent, name);
         if (storage::is_datastore_path(path)) return back(here, RESERVED);

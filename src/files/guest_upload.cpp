@@ -44,14 +44,15 @@ std::string target_of(const UploadLink& link) {
 
 // What can be judged before the body, which may be gigabytes, is received.
 std::optional<Response> refuse_early(const UploadLink& link) {
-    if (const std::string refusal = link.refusal(1); !refusal.empty()) return answer(refusal, 400);
+    if (const std::string refusal = link.refusal(); !refusal.empty()) return answer(refusal, 400);
     if (auto refusal = refuse_guest(link)) return refusal;
     const uint64_t declared = request().content_length();
     if (declared == 0) return answer("length required", 411);
     if (declared <= FRAMING) return {};
-    if (const std::string refusal = link.refusal(declared - FRAMING); !refusal.empty())
+    const Room least = Room::of_file(declared - FRAMING);
+    if (const std::string refusal = link.refusal(least); !refusal.empty())
         return answer(refusal, 413);
-    if (storage::quota_would_exceed(link.emitter, declared - FRAMING)) return answer("quota", 413);
+    if (storage::quota_would_exceed(link.emitter, least)) return answer("quota", 413);
     return {};
 }
 
@@ -61,7 +62,8 @@ std::string admit_or_remove(const UploadLink& link, const std::string& folder,
     const auto remove = [&] {
         try {
             if (Folder(folder).remove(file.filename))
-                storage::count_removed(join_path(folder, file.filename), {uint64_t(file.size), 1});
+                storage::count_removed(join_path(folder, file.filename),
+                                       TreeSize::of_file(uint64_t(file.size)));
         } catch (const OsError& error) {
             log_warning("upload-link %s: a refused file stays: %s", link.id.substr(0, 12), error);
         }
@@ -80,8 +82,8 @@ Response receive(const UploadLink& link, const std::string& first_folder) {
     storage::Reservation behind_link = room_behind(link), room = storage::room_for(link.emitter);
     // No more than has arrived: a guest who announces a terabyte takes nobody's room with that.
     const auto admit = [&](uint64_t size) {
-        if (!behind_link.reserve(size)) throw Answered{answer("toobig", 400)};
-        if (!room.reserve(size)) throw Answered{answer("quota", 400)};
+        if (!behind_link.reserve(Room::of_file(size))) throw Answered{answer("toobig", 400)};
+        if (!room.reserve(Room::of_file(size))) throw Answered{answer("quota", 400)};
     };
     auto part = request().file("file", admit, first_folder);
     if (!part || part->filename.empty()) return answer("No file.", 400);
@@ -93,7 +95,7 @@ Response receive(const UploadLink& link, const std::string& first_folder) {
     const auto now = upload_link_by_id(link.id, link.emitter);
     if (!now) return answer("invalid", 400);
     const uint64_t size = part->spool.size;
-    if (const std::string refusal = now->refusal(size); !refusal.empty())
+    if (const std::string refusal = now->refusal(Room::of_file(size)); !refusal.empty())
         return answer(refusal, 400);
     const std::string folder = target_of(*now);
     if (folder.empty() || !storage::stays_in(folder, name)) return answer("invalid", 400);
@@ -114,14 +116,15 @@ Response up_page(const std::string& secret) {
     if (!link) return web::guest_page("UPLOAD_PAGE", {{"ok", false}, {"reason", "invalid"}}, 404);
     if (const std::string status = link->status(); status != "active")
         return web::guest_page("UPLOAD_PAGE", {{"ok", false}, {"reason", status}});
+    const bool capped(link->limit);
     return web::guest_page(
         "UPLOAD_PAGE",
         {{"ok", true},
          {"post_url", url_for("up_receive", {{"secret", secret}})},
          {"check_url", url_for("up_check", {{"secret", secret}})},
          {"has_pw", !link->pw_hash.empty()},
-         {"room", link->max_bytes ? json(link->max_bytes - link->used_bytes) : json()},
-         {"max_size_disp", link->max_bytes ? human(double(link->max_bytes)) : ""},
+         {"room", capped ? json((link->limit - link->used).bytes()) : json()},
+         {"max_size_disp", capped ? human(link->limit) : ""},
          {"max_files_disp", link->max_files ? std::to_string(link->max_files) : ""}});
 }
 

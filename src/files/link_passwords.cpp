@@ -37,8 +37,10 @@ std::optional<Response> refuse_guest(const UploadLink& link) {
     if (!turn) return web::told(false, "busy", 429, {{"retry_after", 1}});
     if (const int wait = wrong_passwords().locked_for(guest))
         return web::told(false, "locked", 429, {{"retry_after", wait}});
-    if (!accounts::check_pw(link.pw_hash, trim(request().headers.get("X-Upload-Password")))) {
-        wrong_passwords().record_fail(guest);
+    const std::string password = trim(request().headers.get("X-Upload-Password"));
+    if (!accounts::check_pw(link.pw_hash, password)) {
+        // A page that was opened before the link had a new one sends the old one with each file.
+        wrong_passwords().record_fail(guest, password);
         return web::told(false, "pw", 401);
     }
     wrong_passwords().record_ok(guest);

@@ -61,9 +61,9 @@ json_object shown_link(const UploadLink& link, json_array files) {
             {"created_disp", shown_time(link.created)},
             {"expires_disp", shown_time(link.expires)},
             {"max_files", link.max_files},
-            {"max_bytes_disp", link.max_bytes ? human(double(link.max_bytes)) : ""},
+            {"max_bytes_disp", link.limit ? human(link.limit) : ""},
             {"used_files", link.used_files},
-            {"used_bytes_disp", human(double(link.used_bytes))},
+            {"used_bytes_disp", human(link.used)},
             {"files", std::move(files)}};
 }
 

@@ -34,9 +34,9 @@ UploadLink link_of(const Row& row) {
             .label = row["label"].text(),
             .created = row["created"].real(),
             .expires = row["expires"].real(),
-            .max_bytes = row["max_bytes"].integer(),
+            .limit = Room::exactly(uint64_t(row["max_bytes"].integer())),
+            .used = Room::exactly(uint64_t(row["used_bytes"].integer())),
             .max_files = row["max_files"].integer(),
-            .used_bytes = row["used_bytes"].integer(),
             .used_files = row["used_files"].integer(),
             .revoked = row["revoked"].integer() != 0,
             .pw_hash = row["pw_hash"].text()};
@@ -101,17 +101,14 @@ json upload_link_hours_default() {
 std::string UploadLink::status() const {
     if (revoked) return "revoked";
     if (now() >= expires) return "expired";
-    const bool full =
-        (max_files && used_files >= max_files) || (max_bytes && used_bytes >= max_bytes);
-    return full ? "full" : "active";
+    return refusal().empty() ? "active" : "full";
 }
 
-std::string UploadLink::refusal(uint64_t bytes) const {
+std::string UploadLink::refusal(Room file) const {
     if (revoked) return "revoked";
     if (now() >= expires) return "expired";
     if (max_files && used_files >= max_files) return "toomany";
-    if (max_bytes && bytes > uint64_t(std::max<int64_t>(0, max_bytes - used_bytes)))
-        return "toobig";
+    if (limit && used + file > limit) return "toobig";
     return "";
 }
 
@@ -180,10 +177,10 @@ std::vector<ReceivedFile> list_received_files(const std::string& emitter) {
 }
 
 storage::Reservation room_behind(const UploadLink& link) {
-    return storage::Reservation("upload link " + link.id, [link](auto) -> std::optional<int64_t> {
-        if (!link.max_bytes) return {};
+    return storage::Reservation("upload link " + link.id, [link](auto) -> std::optional<Room> {
+        if (!link.limit) return {};
         const auto now = upload_link_by_id(link.id, link.emitter);
-        return link.max_bytes - (now ? now->used_bytes : link.used_bytes);
+        return link.limit - (now ? now->used : link.used);
     });
 }
 
@@ -194,8 +191,8 @@ std::string admit_upload(const ReceivedFile& file) {
         const auto link =
             first_link(d.one("SELECT * FROM upload_links WHERE id = ?", file.link_id));
         if (!link) return "invalid";  // deleted meanwhile
-        if (const std::string refusal = link->refusal(uint64_t(file.size)); !refusal.empty())
-            return refusal;
+        const Room room = Room::of_file(uint64_t(file.size));
+        if (const std::string refusal = link->refusal(room); !refusal.empty()) return refusal;
         d.run("INSERT INTO upload_link_files(link_id, filename, size, ip, ts) VALUES(?,?,?,?,?)",
               link->id, file.filename, file.size, file.ip, now());
         d.run(  // what the page will never show again
@@ -205,7 +202,7 @@ std::string admit_upload(const ReceivedFile& file) {
         d.run(
             "UPDATE upload_links SET used_bytes = used_bytes + ?, used_files = used_files + 1 "
             "WHERE id = ?",
-            file.size, link->id);
+            room.bytes(), link->id);
         return "";
     });
 }

@@ -1,4 +1,5 @@
-// Upload links: guests who know one can leave files in one folder, for a time and within limits.
+// Upload links: guests who know one can leave files in one folder, for a time and within limits. What they
+// may bring is measured as their maker's quota is: a link for 5 MB never takes more of that.
 //
 // A link's secret is the last part of its address; its id is the secret's SHA-256. Counters only
 // grow, and a link that has stopped accepting files never starts again.
@@ -20,14 +21,14 @@ json upload_link_hours_default();  // how long a new one lives unless its maker 
 struct UploadLink {
     std::string id, secret, emitter, target_dir, label;
     double created = 0, expires = 0;
-    int64_t max_bytes = 0, max_files = 0;  // 0: unlimited
-    int64_t used_bytes = 0, used_files = 0;
+    Room limit, used;                       // no limit: unlimited
+    int64_t max_files = 0, used_files = 0;  // the same
     bool revoked = false;
     std::string pw_hash;  // "" for an open link
 
     std::string status() const;  // "active", "revoked", "expired" or "full"
-    // Why one more file of that size is refused: "revoked", "expired", "toomany", "toobig"; or "".
-    std::string refusal(uint64_t bytes) const;
+    // Why one more file is refused: "revoked", "expired", "toomany", "toobig"; or "".
+    std::string refusal(Room file = Room::of_file(0)) const;
 };
 struct ReceivedFile {
     std::string link_id, filename;

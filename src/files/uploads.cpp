@@ -77,7 +77,7 @@ std::vector<std::string> parts_of(const std::string& relative_path) {
     return parts;
 }
 
-Outcome place(FilePart part) {
+Outcome place(FilePart part, storage::Reservation& room) {
     const Target target;
     std::string base;
     try {
@@ -100,6 +100,8 @@ Outcome place(FilePart part) {
     const std::string folder = storage::safe_subpath(join(folders, "/"), base);
     if (name.empty()) return {false, "Invalid file name."};
     if (!storage::stays_in(folder, name)) fail(400);
+    if (!room.reserve(Room::of_file(part.spool.size) + storage::room_for_folder(folder)))
+        throw OverQuota();
     try {
         if (folder != base) storage::make_folder(storage::Owners(), folder);
     } catch (const OsError& error) {
@@ -116,13 +118,13 @@ Outcome receive() {
     if (storage::is_leaving(folder)) return {false, storage::IS_GOING};
     storage::Reservation room = storage::room_for(session().text("user"));
     const auto admit = [&](uint64_t size) {
-        if (!room.reserve(size)) throw OverQuota();
+        if (!room.reserve(Room::of_file(size))) throw OverQuota();
     };
     if (const uint64_t declared = request().content_length(); Target::in_query() && declared)
-        if (!room.reserve(declared)) return {false, t("quota_exceeded"), 413};
+        if (!room.reserve(Room::of_file(declared))) return {false, t("quota_exceeded"), 413};
     auto part = request().file("file", admit, folder);
     if (!part || part->filename.empty()) return {false, "No file selected."};
-    return place(std::move(*part));
+    return place(std::move(*part), room);
 }
 
 }  // namespace

@@ -78,7 +78,8 @@ std::string fetch_into_folder(const std::string& url) {
     storage::Reservation room = storage::room_for(session().text("user"));
     Spool spool = new_spool(Folder(folder));
     const std::string name = fetch_file(*address, [&](std::string_view piece) {
-        if (!room.reserve(spool.size + piece.size())) throw ValueError(t("quota_exceeded"));
+        if (!room.reserve(Room::of_file(spool.size + piece.size())))
+            throw ValueError(t("quota_exceeded"));
         spool.write(piece);
     });
     if (is_dangerous(name)) throw ValueError(FORBIDDEN_TYPE);

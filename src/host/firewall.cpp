@@ -403,6 +403,7 @@ void apply_net_hardening() {
     }
     guard_v4();
     guard_v6();
+    count_only_who_answers();
     try {
         sysctl_set({{"net.ipv4.tcp_timestamps", "0"}});
     } catch (const ValueError& error) {

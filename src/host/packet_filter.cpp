@@ -82,28 +82,54 @@ std::vector<std::string> filter_table(const std::string& rules) {
     return end == lines.end() ? std::vector<std::string>() : std::vector(begin, end + 1);
 }
 
-// Puts a rule before all others of its chain, unless there is one like it. A kernel that doesn't know
-// it does without.
-void ensure_first(const std::string& name, const std::string& chain, const std::string& rule) {
+// A chain of the filter, or "CHAIN -t TABLE". A kernel that doesn't know the rule does without.
+bool change_rule(const std::string& name, const char* how, const std::string& chain,
+                 const std::string& rule) {
     const std::string tool = find_program(name);
-    if (tool.empty()) return;
-    const auto done = [&](const std::string& how) {
-        return run(split_words(tool + " " + how + " " + rule), {.timeout = seconds(15)}).ok();
-    };
     try {
-        done("-C " + chain) || done("-I " + chain + " 1");
+        return !tool.empty() && run(split_words(format("%s %s %s %s", tool, how, chain, rule)),
+                                    {.timeout = seconds(15)})
+                                    .ok();
     } catch (const std::runtime_error&) {  // it hangs
+        return false;
     }
 }
 
-// One address can't take the places of all others in Apache; the FTP service counts its own clients.
-// With IPv6 whoever has one address has as many as he likes, up to such a network.
-void limit_connections(const char* tool, int network_bits) {
-    ensure_first(
-        tool, "INPUT",
-        format("! -i lo -p tcp --syn -m multiport ! --dports 21,%d:%d -m connlimit "
-               "--connlimit-above %d --connlimit-mask %d -j REJECT --reject-with tcp-reset",
-               FTP_PASV_MIN, FTP_PASV_MAX, MOST_CONNECTIONS, network_bits));
+// Puts a rule before all others of its chain, unless there is one like it.
+void ensure_first(const std::string& name, const std::string& chain, const std::string& rule) {
+    change_rule(name, "-C", chain, rule) || change_rule(name, "-I", chain, rule);
+}
+
+constexpr int CLIENT_BITS_V4 = 32, CLIENT_BITS_V6 = 48;  // as in platform/clients.h
+
+// All but the FTP service, which counts its own clients.
+std::string other_ports() {
+    return format("-m multiport ! --dports 21,%d:%d", FTP_PASV_MIN, FTP_PASV_MAX);
+}
+
+std::string refuse_above_limit(int client_bits) {
+    return format(
+        "-m connlimit --connlimit-above %d --connlimit-mask %d -j REJECT --reject-with tcp-reset",
+        MOST_CONNECTIONS, client_bits);
+}
+
+// One client can't take the places of all others in Apache.
+void limit_connections(const char* tool, int client_bits) {
+    ensure_first(tool, "INPUT",
+                 format("! -i lo -p tcp %s -m conntrack --ctstate NEW %s", other_ports(),
+                        refuse_above_limit(client_bits)));
+}
+
+void forget_half_open(const char* tool, int client_bits) {
+    ensure_first(tool, "PREROUTING -t raw",
+                 format("! -i lo -p tcp --syn %s -m hashlimit --hashlimit-above 2/sec "
+                        "--hashlimit-burst 20 --hashlimit-mode srcip --hashlimit-srcmask %d "
+                        "--hashlimit-name half-open -j CT --notrack",
+                        other_ports(), client_bits));
+    // An older panel's limit, which counted them all.
+    change_rule(
+        tool, "-D", "INPUT",
+        format("! -i lo -p tcp --syn %s %s", other_ports(), refuse_above_limit(client_bits)));
 }
 
 // The kernel remembers every connection, also each single packet of a script that asks many addresses,
@@ -201,12 +227,17 @@ std::string without_port_80(const std::string& rules) {
 
 void guard_v4() {
     ensure_first("iptables", "INPUT", "-p icmp --icmp-type timestamp-request -j DROP");
-    limit_connections("iptables", 32);
+    limit_connections("iptables", CLIENT_BITS_V4);
     limit_jobs("iptables");
 }
 void guard_v6() {
-    limit_connections("ip6tables", 48);
+    limit_connections("ip6tables", CLIENT_BITS_V6);
     limit_jobs("ip6tables");
+}
+
+void count_only_who_answers() {
+    forget_half_open("iptables", CLIENT_BITS_V4);
+    forget_half_open("ip6tables", CLIENT_BITS_V6);
 }
 
 void let_dhcpv6_in() {

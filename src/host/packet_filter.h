@@ -50,6 +50,10 @@ std::string without_port_80(const std::string& rules);
 // up, and neither one address nor all jobs together take the places of others.
 void guard_v4();
 void guard_v6();
+// Anybody can send packets that begin a connection in somebody else's name, and the kernel remembers each
+// for a minute. Beyond a few it forgets them from now on, so that they never fill his places: a connection
+// begins for it, and is counted, when its client has answered. Loading rules leaves this as it is.
+void count_only_who_answers();
 // For rules that were saved before allow_only() had this one.
 void let_dhcpv6_in();
 

@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "core/db.h"
+#include "platform/clients.h"
 #include "platform/clock.h"
 #include "platform/crypto.h"
 #include "platform/log.h"
@@ -101,7 +102,7 @@ std::optional<CastGrant> consume_cast_token(const std::string& token, const std:
         return {};
     }
     if (entry.ip.empty()) entry.ip = client_ip;
-    if (entry.ip != client_ip) {
+    if (client_at(entry.ip) != client_at(client_ip)) {
         log_info("cast %s token IP mismatch bound=%s got=%s", kind, entry.ip, client_ip);
         return {};
     }

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <linux/openat2.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -48,6 +49,12 @@ class Spot {
     Fd opened_;
     int folder_;
 };
+
+struct statx details_of(const Folder& folder, const std::string& name) {
+    struct statx details {};  // stays empty for what has gone
+    ::statx(folder.fd(), c_text(name), AT_SYMLINK_NOFOLLOW, STATX_MTIME | STATX_BTIME, &details);
+    return details;
+}
 
 constexpr std::string_view HIDDEN = ".tmp-";
 
@@ -146,6 +153,16 @@ void give(const Fd& entry, const Ownership& owner) {
     if (::fchownat(entry.get(), "", owner.user, owner.group, AT_EMPTY_PATH) != 0 ||
         ::chmod(path_of(entry).c_str(), owner.mode) != 0)
         throw_errno();
+}
+
+bool is_mount(const Folder& folder, const std::string& name) {
+    return details_of(folder, name).stx_attributes & STATX_ATTR_MOUNT_ROOT;
+}
+
+bool was_copied(const Folder& folder, const std::string& name) {
+    const struct statx details = details_of(folder, name);
+    const auto time = [](const statx_timestamp& at) { return std::pair(at.tv_sec, at.tv_nsec); };
+    return details.stx_mask & STATX_BTIME && time(details.stx_mtime) < time(details.stx_btime);
 }
 
 std::vector<Entry> list_folder(const std::string& real_path) {

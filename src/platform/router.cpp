@@ -284,6 +284,10 @@ std::string url_for(const std::string& endpoint, const Values& values) {
     return *best;
 }
 
+bool has_endpoint(std::string_view name) {
+    return table->by_endpoint.contains(std::string(name));
+}
+
 bool waives(const Request& request, unsigned flags) {
     const auto rule = table->by_endpoint.find(request.endpoint);
     return rule != table->by_endpoint.end() && (rule->second->route.waives & flags);

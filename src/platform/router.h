@@ -94,6 +94,8 @@ void check_session_again();
 // ValueError.
 std::string url_for(const std::string& endpoint, const Values& values = {});
 
+bool has_endpoint(std::string_view name);
+
 // Whether the rule that a request fits has one of these flags.
 bool waives(const Request& request, unsigned flags);
 

@@ -484,8 +484,20 @@ class Parser {
             return make(Constant{constant->second});
         if (name == "loop") return loop_member();
         if (!sees(Token::SYMBOL, "(")) return make(Name{name});
-        result_.calls.emplace_back(start, name);
-        return make(Call{name, arguments()});
+        Call call{name, arguments()};
+        CallSite site{start, name, {}};
+        if (!call.arguments.values.empty()) add_texts(site.subjects, *call.arguments.values[0]);
+        result_.calls.push_back(std::move(site));
+        return make(std::move(call));
+    }
+
+    static void add_texts(std::vector<std::string>& texts, const Expression& value) {
+        if (auto* constant = std::get_if<Constant>(&value.node);
+            constant && constant->value.is_string())
+            texts.push_back(text_of(constant->value));
+        if (auto* choice = std::get_if<Choice>(&value.node))
+            for (auto* side : {&choice->yes, &choice->no})
+                if (*side) add_texts(texts, **side);
     }
 
     ExpressionPtr loop_member() {

@@ -116,10 +116,17 @@ struct Statement {
     std::variant<Text, Print, If, For, Set, Macro, Include> node;
 };
 
+struct CallSite {
+    Place place;
+    std::string name;
+    std::vector<std::string> subjects;  // texts that stand there as the first argument
+};
+
 struct Template {
     Block body;
     // For the check that everything named exists, once all templates are read.
-    std::vector<std::pair<Place, std::string>> includes, calls;
+    std::vector<std::pair<Place, std::string>> includes;
+    std::vector<CallSite> calls;
     std::vector<std::string> macros;
 };
 

@@ -215,7 +215,8 @@ const Operations OPERATORS = {
     {"not", {[](Operands v) { return Value(json(!truthy(v[0].get()))); }}},
     {"[]", {item}},
     {"[:]", {sliced}},
-    {"is defined", {[](Operands v) { return Value(json(!v[0].is_missing())); }}},
+    {"is defined",
+     {.run = [](Operands v) { return Value(json(!v[0].is_missing())); }, .asks = true}},
     {"is none",
      {[](Operands v) { return Value(json(!v[0].is_missing() && v[0].get().is_null())); }}},
 };
@@ -406,7 +407,7 @@ const Operations FILTERS = {
     {"sort", {sorted, {"attribute"}}},
     {"join", {joined, {"d"}}},
     {"length", {length_of}},
-    {"default", {or_default, {"default_value", "boolean"}}},
+    {"default", {.run = or_default, .parameters = {"default_value", "boolean"}, .asks = true}},
     {"lower", {lowered}},
     {"round", {rounded, {"precision"}}},
     {"int", {to_whole, {"default"}}},

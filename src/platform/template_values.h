@@ -44,6 +44,7 @@ struct Operation {
     size_t required = 0;
     // Takes any number of operands. The names of the last ones come first, as a list.
     bool open = false;
+    bool asks = false;  // whether there is a value at all: a name that nobody gave is no mistake
 };
 
 // Null when there is none of that name.

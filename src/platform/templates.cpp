@@ -25,8 +25,10 @@ const Value* find(const Table<Value>& table, std::string_view name) {
 }
 
 struct Library {
+    bool strict;
     Table<json> values;
     Table<TemplateFunction> functions;
+    Table<bool (*)(std::string_view)> knows;  // what functions are asked for
     Table<Template> templates;
 };
 
@@ -75,7 +77,11 @@ class Renderer {
     }
 
     void run(const Text& node, Scope&) { out_ += node.text; }
-    void run(const Print& node, Scope& scope) { print(out_, evaluate(node.value, scope)); }
+    void run(const Print& node, Scope& scope) {
+        const Value value = evaluate(node.value, scope);
+        if (library_.strict && value.is_missing()) throw ValueError("there is nothing to print");
+        print(out_, value);
+    }
     void run(const If& node, Scope& scope) {
         run(is_true(node.condition, scope) ? node.body : node.otherwise, scope);
     }
@@ -153,7 +159,7 @@ class Renderer {
 
     Value evaluate(const Constant& node, const Scope&) { return Value::refer(node.value); }
 
-    Value evaluate(const Name& node, const Scope& innermost) {
+    Value look_up(const Name& node, const Scope& innermost) {
         for (auto* scope = &innermost; scope; scope = scope->outer)
             for (auto& variable : scope->variables)
                 if (variable.name == node.name) return variable.value;
@@ -161,6 +167,13 @@ class Renderer {
         if (auto* value = find(library_.values, node.name)) return Value::refer(*value);
         if (auto* function = find(library_.functions, node.name)) return Value((*function)({}, {}));
         return {};
+    }
+
+    Value evaluate(const Name& node, const Scope& scope) {
+        Value value = look_up(node, scope);
+        if (library_.strict && value.is_missing())
+            throw ValueError("there is no value '" + node.name + "'");
+        return value;
     }
 
     Value evaluate(const Member& node, const Scope& scope) {
@@ -197,13 +210,18 @@ class Renderer {
     }
 
     Value evaluate(const Choice& node, const Scope& scope) {
-        return evaluate(is_true(node.condition, scope) ? node.yes : node.no, scope);
+        const ExpressionPtr& chosen = is_true(node.condition, scope) ? node.yes : node.no;
+        return chosen ? evaluate(chosen, scope) : Value(json(""));
     }
 
     Value evaluate(const Apply& node, const Scope& scope) {
         std::vector<Value> operands;
         operands.reserve(node.operands.size());
-        for (auto& operand : node.operands) operands.push_back(evaluate(operand, scope));
+        for (auto& operand : node.operands) {
+            auto* name = operand ? std::get_if<Name>(&operand->node) : nullptr;
+            operands.push_back(name && node.operation->asks ? look_up(*name, scope)
+                                                            : evaluate(operand, scope));
+        }
         return node.operation->run(operands);
     }
 
@@ -268,15 +286,19 @@ class Renderer {
 
 struct Templates::Impl : Library {};
 
-Templates::Templates() : impl_(std::make_unique<Impl>()) {}
+Templates::Templates(bool strict) : impl_(std::make_unique<Impl>()) {
+    impl_->strict = strict;
+}
 Templates::~Templates() = default;
 
 void Templates::add_value(const std::string& name, json value) {
     impl_->values.insert_or_assign(name, std::move(value));
 }
 
-void Templates::add_function(const std::string& name, TemplateFunction function) {
+void Templates::add_function(const std::string& name, TemplateFunction function,
+                             bool (*knows)(std::string_view)) {
     impl_->functions.insert_or_assign(name, std::move(function));
+    if (knows) impl_->knows[name] = knows;
 }
 
 void Templates::add_template(const std::string& name, std::string_view text) {
@@ -291,9 +313,14 @@ void Templates::compile() {
         for (auto& [place, name] : page.includes)
             if (!find(impl_->templates, name))
                 fail_at(place, "there is no template '" + name + "'");
-        for (auto& [place, name] : page.calls)
+        for (auto& [place, name, subjects] : page.calls) {
             if (!macros.contains(name) && !find(impl_->functions, name))
                 fail_at(place, "there is no macro or function '" + name + "'");
+            auto* knows = find(impl_->knows, name);
+            for (auto& subject : subjects)
+                if (knows && !(*knows)(subject))
+                    fail_at(place, "'" + name + "' knows no '" + subject + "'");
+        }
     }
 }
 

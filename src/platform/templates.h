@@ -1,6 +1,8 @@
 // Page templates in Jinja's syntax, as far as our pages use it. Escaping is always on; only a value
 // marked `safe` goes in as markup, and so do the results of `tojson` and of macros. Missing names
-// and null print nothing and are false; so are their members.
+// and null print nothing and are false; so are their members. Where `strict` is set, a name that
+// nobody gave is an error except for `default` and `is defined`, and so is printing a member that isn't
+// there.
 //
 // Statements: if/elif/else, for with else, tuple unpacking and `loop` (index index0 first last
 // length), set, macro, include, comments, "-" trimming. Included scripts are templates too.
@@ -30,12 +32,14 @@ using TemplateFunction = std::function<json(const json_array& arguments, const j
 
 class Templates {
   public:
-    Templates();
+    explicit Templates(bool strict = false);
     ~Templates();
     void add_value(const std::string& name, json value);
-    void add_function(const std::string& name, TemplateFunction function);
+    // `knows` tells whether there is what the first argument names: t('nothing') doesn't compile.
+    void add_function(const std::string& name, TemplateFunction function,
+                      bool (*knows)(std::string_view) = nullptr);
     // All functions and texts first, then compile: it checks that every include, macro and function
-    // exists. Errors name the template and the line (ValueError "browse.html:12: ...").
+    // exists, and what they name. Errors name the template and the line (ValueError "browse.html:12: ...").
     void add_template(const std::string& name, std::string_view text);
     void compile();
 

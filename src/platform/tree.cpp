@@ -249,17 +249,17 @@ class Measurement {
             worker.entries++;
             if (seen_) ++*seen_;
             if (type == DT_DIR) {
-                sum.room += LEAST_ROOM;
+                sum += TreeSize::of_folder();
                 return way.enter(name, size);
             }
             struct stat status;
             if (type == DT_LNK && ::fstatat(folder.get(), name.data(), &status, 0) == 0 &&
                 S_ISDIR(status.st_mode)) {
-                sum.room += LEAST_ROOM;
+                sum += TreeSize::of_folder();
                 return;
             }
             if (::fstatat(folder.get(), name.data(), &status, AT_SYMLINK_NOFOLLOW) != 0) return;
-            sum += {uint64_t(status.st_size), 1, room_of(uint64_t(status.st_size))};
+            sum += TreeSize::of_file(uint64_t(status.st_size));
         });
     }
 
@@ -314,17 +314,20 @@ Removed Folder::remove_tree(const std::string& path,
         if (error == ENOENT) return;
         if (!result.error || result.error == ENOTEMPTY) result.error = error;
     };
-    auto remove = [&](int folder, const std::string& name) {
+    const auto remove = [&](int folder, const std::string& name, int kind) {
         struct stat status;
         bool goes =
             !may_go ||
             (::fstatat(folder, name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0 && may_go(status));
-        if (goes && ::unlinkat(folder, name.c_str(), 0) != 0) note(errno);
+        if (goes && ::unlinkat(folder, name.c_str(), kind) != 0) note(errno);
+    };
+    const auto outcome = [&]() -> Removed {
+        if (!this->status(path)) return {};
+        return {result.error ? result.error : EBUSY};  // it may not go
     };
     if (!S_ISDIR(status->st_mode)) {
-        remove(fd(), path);
-        if (!result.error && this->status(path)) result.error = EBUSY;  // it may not go
-        return result;
+        remove(fd(), path, 0);
+        return outcome();
     }
 
     // What is mounted in there belongs to somewhere else.
@@ -333,8 +336,7 @@ Removed Folder::remove_tree(const std::string& path,
     Descent<bool> way(try_open_below(fd(), path), !EMPTIED, RESOLVE_NO_XDEV);
     while (way.next()) {
         if (way.note() == EMPTIED) {
-            if (::unlinkat(way.open_parent().get(), way.name().c_str(), AT_REMOVEDIR) != 0)
-                note(errno);
+            remove(way.open_parent().get(), way.name(), AT_REMOVEDIR);
             continue;
         }
         Fd folder = way.open();
@@ -346,12 +348,11 @@ Removed Folder::remove_tree(const std::string& path,
             else
                 others.emplace_back(name);
         });
-        for (auto& name : others) remove(folder.get(), name);
+        for (auto& name : others) remove(folder.get(), name, 0);
     }
     // Whatever stayed keeps its folders in place, up to this one.
-    if (::unlinkat(fd(), path.c_str(), AT_REMOVEDIR) == 0 || errno == ENOENT) return {};
-    note(errno);
-    return result;
+    remove(fd(), path, AT_REMOVEDIR);
+    return outcome();
 }
 
 namespace {

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "platform/folder.h"
+#include "platform/room.h"
 
 namespace zarn {
 
@@ -29,16 +30,12 @@ void walk_tree(const Folder& root, bool with_status,
 void walk_tree(const std::string& real_path, bool with_status,
                const std::function<bool(const WalkEntry&)>& visit);
 
-// What an entry takes on a disk, however small it is.
-constexpr uint64_t LEAST_ROOM = 4096;
-constexpr uint64_t room_of(uint64_t size) {
-    return size > LEAST_ROOM ? size : LEAST_ROOM;
-}
-
 struct TreeSize {
     uint64_t bytes = 0;  // apparent sizes; a file counts once for each of its names, a link itself
     uint64_t files = 0;  // every entry but folders and links to folders
-    uint64_t room = 0;   // with LEAST_ROOM at least for every entry, folders too
+    Room room;           // of all entries, folders too
+    static TreeSize of_file(uint64_t length) { return {length, 1, Room::of_file(length)}; }
+    static TreeSize of_folder() { return {0, 0, Room::of_folders(1)}; }
     void operator+=(const TreeSize& more) {
         bytes += more.bytes;
         files += more.files;

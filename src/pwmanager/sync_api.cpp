@@ -260,8 +260,8 @@ Response pw_revoke() {
 Response pw_verify2fa() {
     const Account caller = require_account();
     if (caller.totp.empty()) return json_response({{"ok", true}, {"needed", false}});
-    const web::Claim claim(DOOR, caller.name);
-    refuse_locked(claim);  // before the body comes
+    const web::Claim claim(DOOR, caller.name, caller.name);  // his token has proved it
+    refuse_locked(claim);                                    // before the body comes
     const json body = body_of_request(PW_ENROLL_MAX);
     if (!truthy(member(body, "totp"))) refuse(401, "2fa_required");
 

@@ -51,8 +51,8 @@ std::pair<json_array, std::string> accounts_and_files() {
         rows.push_back({{"name", account.name},
                         {"files", held.files},
                         {"files_h", number(held)},
-                        {"size", held.bytes},
-                        {"size_h", held.known ? human(double(held.bytes)) : "—"},
+                        {"size", held.room.bytes()},
+                        {"size_h", held.known ? human(held.room) : "—"},
                         {"owner", or_dash(json(tenant))}});
     }
     std::stable_sort(rows.begin(), rows.end(), [](const json_object& a, const json_object& b) {

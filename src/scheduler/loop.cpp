@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <set>
 #include <thread>
 
 #include "accounts/users.h"
@@ -122,9 +123,14 @@ void sched_tick() {
         else if (!job.next_run || waits_too_long(job, time))
             job_reschedule(job.id);
     }
-    // Jobs that are due again each minute would keep those behind them from ever running.
+    // Jobs that are due again each minute would keep those behind them from ever running, and those of one
+    // owner everybody else's for hours: who has one running comes last.
+    const std::set<std::string> served = owners_of_runs();
+    const auto turn = [&](const Job& job) {
+        return std::pair(served.contains(job.owner), job.next_run);
+    };
     std::stable_sort(due.begin(), due.end(),
-                     [](const Job& a, const Job& b) { return a.next_run < b.next_run; });
+                     [&](const Job& a, const Job& b) { return turn(a) < turn(b); });
     for (const Job& job : due)
         if (start_due(job, time) == Slot::none_free) return;
 }

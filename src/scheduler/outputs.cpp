@@ -42,10 +42,27 @@ void each_file(const std::string& folder, const std::function<void(const WalkEnt
     });
 }
 
-[[noreturn]] void refuse_for_quota(const std::string& owner, uint64_t total) {
-    const int64_t free = std::max<int64_t>(0, storage::quota_remaining(owner).value_or(0));
-    throw QuotaExceeded(format("storage quota exceeded — %s produced, %s free",
-                               human(double(total)), human(double(free))));
+// What the files will take in that folder, with those folders of theirs that it hasn't got. Nothing
+// where there are no files.
+std::optional<Room> room_in(const std::string& folder, const std::string& produced) {
+    bool any = false;
+    Room total;
+    walk_tree(produced, true, [&](const WalkEntry& entry) {
+        if (entry.type == DT_REG) {
+            any = true;
+            total += Room::of_file(uint64_t(entry.status->st_size));
+        } else if (entry.type == DT_DIR && !is_folder(join_path(folder, entry.path))) {
+            total += Room::of_folders(1);
+        }
+        return true;
+    });
+    return any ? std::optional(total) : std::nullopt;
+}
+
+[[noreturn]] void refuse_for_quota(const std::string& owner, Room total) {
+    const Room free = std::max(Room(), storage::quota_remaining(owner).value_or(Room()));
+    throw QuotaExceeded(
+        format("storage quota exceeded — %s produced, %s free", human(total), human(free)));
 }
 
 Spool open_produced(const WalkEntry& file) {
@@ -60,22 +77,22 @@ Spool open_produced(const WalkEntry& file) {
 
 }  // namespace
 
-std::string output_folder(const Job& job) {
-    return make_output_folder(storage::owner_jail(job.owner), job.output);
+std::string output_folder(const Job& job, const std::optional<Room>& room) {
+    const std::string jail = storage::owner_jail(job.owner);
+    const Room missing = storage::room_for_folder(storage::safe_subpath(job.output, jail));
+    if (room && *room < missing) throw QuotaExceeded("storage quota exceeded — job skipped");
+    return make_output_folder(jail, job.output);
 }
 
 Delivered publish_outputs(const Job& job, const std::string& produced) {
     constexpr size_t MOST_NAMES = 20;
-    std::optional<uint64_t> total;
-    each_file(produced, [&](const WalkEntry& file) {
-        total = total.value_or(0) + room_of(uint64_t(file.status->st_size));
-    });
+    const std::string jail = storage::owner_jail(job.owner);
+    const auto total = room_in(storage::safe_subpath(job.output, jail), produced);
     if (!total) return {};
 
     // Held until all is in place: two jobs that end together can't fill the same room.
     storage::Reservation room = storage::room_for(job.owner);
     if (!room.reserve(*total)) refuse_for_quota(job.owner, *total);
-    const std::string jail = storage::owner_jail(job.owner);
     Delivered delivered;
     each_file(produced, [&](const WalkEntry& file) {
         const std::string name(file.name), inside = parent_path(std::string(file.path));

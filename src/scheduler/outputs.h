@@ -1,10 +1,12 @@
 // How the files that a run made reach the storage of its owner.
 #pragma once
 
+#include <optional>
 #include <stdexcept>
 #include <string>
 #include <vector>
 
+#include "platform/room.h"
 #include "scheduler/jobs.h"
 
 namespace zarn::scheduler {
@@ -14,9 +16,9 @@ struct QuotaExceeded : std::runtime_error {
     using std::runtime_error::runtime_error;
 };
 
-// The job's output folder as a real path, made when it is missing. ValueError for a place that the
-// owner may not use.
-std::string output_folder(const Job& job);
+// The job's output folder as a real path, made when it is missing and there is room for it. ValueError for
+// a place that the owner may not use.
+std::string output_folder(const Job& job, const std::optional<Room>& room);
 
 struct Delivered {
     int files = 0;

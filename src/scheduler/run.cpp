@@ -138,15 +138,18 @@ class WorkFolder {
         const Ownership of_script{account.uid, account.gid, 0770};
         const Folder states = make_for(OF_ROOT, owner_, "state");
         std::atomic<uint64_t> entries = 0;
-        if (measure_folders({folders.state}, &entries)[0].bytes > uint64_t(JOB_STATE_MAX))
+        const TreeSize kept = measure_folders({folders.state}, &entries)[0];
+        // Empty files cost memory and room on the disk all the same: a copy would take as much again.
+        if (Room::exactly(kept.bytes) > JOB_STATE_MAX || entries > 100'000)
             throw ValueError(
                 format("STATE_DIR is over its %s limit — clear it (delete/recreate "
                        "the job) before it can run again",
-                       human(double(JOB_STATE_MAX))));
+                       human(JOB_STATE_MAX)));
+        // Small files counted less once. What a job keeps since then may stay, and not grow.
+        most_state = std::max(JOB_STATE_MAX, kept.room);
         make_for(of_script, states, job.id);
         hand_over_state(folders.state, account);
-        // Empty files cost memory and room on the disk all the same, and a script may leave millions.
-        if (entries <= 100'000) work_on_a_copy();
+        work_on_a_copy();
 
         const Folder run = owner_.below(name_);
         make_for(of_script, run, "out");
@@ -164,6 +167,14 @@ class WorkFolder {
             }
     }
     WorkFolder(const WorkFolder&) = delete;
+
+    // Whether the script leaves no more than it may keep. What has no copy to go back to is gone then: it
+    // would grow from run to run.
+    bool state_fits() const {
+        if (measure_folders({folders.state})[0].room <= most_state) return true;
+        if (base_name(folders.state) != copy_) owner_.remove_tree(kept_);
+        return false;
+    }
 
     // What the script noted counts from here on, since its files are delivered. A script notes how far it
     // came: after any other end, also of the panel or the host, it would never make them again.
@@ -186,6 +197,7 @@ class WorkFolder {
     }
 
     RunFolders folders;
+    Room most_state;
 
   private:
     explicit WorkFolder(const Job& job)
@@ -251,8 +263,8 @@ std::string transferred(const Job& job, const Delivered& delivered) {
 }
 
 // Starts the script and waits for its end, or ends it.
-void execute(const Job& job, const RunAccount& account, const RunFolders& folders,
-             const std::optional<int64_t>& room, JobRun& result) {
+void execute(const Job& job, const RunAccount& account, const WorkFolder& work,
+             const std::optional<Room>& room, JobRun& result) {
     const Limits limits = job_limits();
     const std::string unit = unit_name(job.id, result.started);
     if (const auto why = announce_unit(job.id, unit); !why.empty()) throw std::runtime_error(why);
@@ -268,11 +280,11 @@ void execute(const Job& job, const RunAccount& account, const RunFolders& folder
     bool timed_out = false;
     try {
         const RunGuard guard({.job = job,
-                              .run_folder = folders.run,
-                              .state_folder = folders.state,
+                              .folders = work.folders,
                               .printed = printed,
+                              .most_state = work.most_state,
                               .room = room});
-        result.exit_code = run(sandbox_argv(unit, job, account, folders, limits),
+        result.exit_code = run(sandbox_argv(unit, job, account, work.folders, limits),
                                {.timeout = std::chrono::seconds(limits.timeout_s + 30),
                                 .on_out = into(out),
                                 .on_err = into(err),
@@ -301,9 +313,8 @@ int carry_out(const Job& job, Trigger trigger, JobRun& result) {
         job_reschedule(job.id, std::max(now(), job.next_run.value_or(0)));
     check_sandbox();
     ensure_job_users();
-    const std::string output = output_folder(job);
     const auto room = storage::quota_remaining(job.owner);
-    if (room && *room < 0) throw QuotaExceeded("storage quota exceeded — job skipped");
+    const std::string output = output_folder(job, room);
     const RunAccount account = job_run_account(job, output, slot_of(job.id));
     const WorkFolder work(job, account);
     const Limits limits = job_limits();
@@ -311,9 +322,12 @@ int carry_out(const Job& job, Trigger trigger, JobRun& result) {
              job.id, job.name, job.owner, account.name,
              trigger == Trigger::schedule ? "schedule" : "manual", job.allow_net ? "True" : "False",
              limits.timeout_s, limits.mem_mb, limits.cpu_pct);
-    execute(job, account, work.folders, room, result);
+    execute(job, account, work, room, result);
 
-    if (const auto why = withdraw_unit(job.id); !why.empty()) {
+    std::string why = withdraw_unit(job.id);
+    // It may have filled its folder since the last look.
+    if (!work.state_fits() && why.empty()) why = state_exceeded();
+    if (!why.empty()) {
         result.status = "error";
         add_line(result.err, "stopped: " + why);
     }

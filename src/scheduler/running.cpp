@@ -112,6 +112,13 @@ int running_count() {
     return int(running().jobs.size());
 }
 
+std::set<std::string> owners_of_runs() {
+    std::lock_guard lock(running().lock);
+    std::set<std::string> owners;
+    for (const auto& [id, run] : running().jobs) owners.insert(run.owner);
+    return owners;
+}
+
 std::string announce_unit(const std::string& id, const std::string& unit) {
     std::lock_guard lock(running().lock);
     Run& run = running().jobs[id];

@@ -2,6 +2,7 @@
 // start until everything of it is cleaned up.
 #pragma once
 
+#include <set>
 #include <string>
 
 #include "scheduler/jobs.h"
@@ -16,6 +17,7 @@ void free_slot(const std::string& id);
 int slot_of(const std::string& id);  // counted from 0
 bool is_running(const std::string& id);
 int running_count();
+std::set<std::string> owners_of_runs();
 
 // A run announces its unit before it starts it, so that it can be stopped, and takes it back before it
 // publishes anything. Both give the reason why the run has to end, "" when it may go on.

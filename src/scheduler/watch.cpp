@@ -49,16 +49,20 @@ std::string check_output_and_disk(const Watched& run, const std::optional<Free>&
 }
 
 std::string check_folders(const Watched& run) {
-    const auto sizes = measure_folders({run.run_folder, run.state_folder});
-    if (run.room && sizes[0].bytes > *run.room)
+    const auto sizes = measure_folders({run.folders.out, run.folders.tmp, run.folders.state});
+    const Room produced = sizes[0].room + sizes[1].room;
+    if (run.room && produced > *run.room)
         return format("would exceed the owner's storage quota (%s produced, %s free)",
-                      human(double(sizes[0].bytes)), human(double(*run.room)));
-    if (sizes[1].bytes > uint64_t(JOB_STATE_MAX))
-        return format("STATE_DIR exceeded its %s limit", human(double(JOB_STATE_MAX)));
-    return "";
+                      human(produced), human(*run.room));
+    return sizes[2].room > run.most_state ? state_exceeded() : "";
 }
 
 }  // namespace
+
+std::string state_exceeded() {
+    return format("STATE_DIR exceeded its %s limit (each file and folder counts at least 4 KB)",
+                  human(JOB_STATE_MAX));
+}
 
 RunGuard::RunGuard(const Watched& run) {
     const auto watch = [&](std::function<std::string()> check) {

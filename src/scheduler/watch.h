@@ -8,12 +8,15 @@
 #include <string>
 #include <string_view>
 
+#include "platform/room.h"
 #include "scheduler/jobs.h"
 #include "scheduler/runs.h"
+#include "scheduler/sandbox.h"
 
 namespace zarn::scheduler {
 
-constexpr int64_t JOB_STATE_MAX = 33554432;
+constexpr Room JOB_STATE_MAX = Room::exactly(33554432);
+std::string state_exceeded();  // for people
 
 // The last of what a run prints.
 class PrintedText {
@@ -29,9 +32,10 @@ class PrintedText {
 
 struct Watched {
     Job job;
-    std::string run_folder, state_folder;
+    RunFolders folders;
     std::shared_ptr<std::atomic<uint64_t>> printed;
-    std::optional<uint64_t> room;  // left in the owner's quota when the run began
+    Room most_state;
+    std::optional<Room> room;  // left in the owner's quota when the run began
 };
 
 // Stops the run as soon as it prints too much, fills its folders beyond their limits or takes the

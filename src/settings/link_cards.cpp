@@ -86,7 +86,7 @@ const Card cards::downloads{
 };
 const Card cards::public_port{
     .icon = "lock",
-    .title = "Public temp-link port",  // the same in every language
+    .title = "pub_port_title",
     .also = {"ul_feat_title"},
     .values = public_port_values,
     .forms = {{"public_dl", save_public_port}, {"upload_links", save_upload_links}},

@@ -19,6 +19,8 @@ json_object mail_values() {
     json smtp = accounts::smtp_cfg();
     const bool has_pass = truthy(member(smtp, "pass"));
     remove_member(smtp.as_object(), "pass");  // never leaves the box
+    for (const char* field : {"host", "port", "security", "user", "from"})
+        smtp.as_object().emplace(field, "");
     return {{"smtp", smtp}, {"has_pass", has_pass}, {"own_address", own_address()}};
 }
 

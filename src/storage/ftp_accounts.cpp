@@ -219,6 +219,23 @@ void keep_numbers() {
         if (account.has_unix_user) keep_number(account.uid);
 }
 
+// Whether somebody lives there in a folder of another account.
+bool is_shared(const Owners& owners, const std::string& home) {
+    const auto top = lstat_of(home);
+    const auto any = [&](const auto& lives) {
+        return std::ranges::any_of(owners.accounts(), [&](const FtpAccount& account) {
+            return account.has_unix_user && lives(account);
+        });
+    };
+    return top && any([&](auto& one) { return one.uid != top->st_uid && one.real_home == home; }) &&
+           any([&](auto& one) { return one.uid == top->st_uid && is_within(home, one.real_home); });
+}
+
+void give_home(const Owners& owners, const std::string& home) {
+    hand_over(owners, home);
+    if (is_shared(owners, home)) share_home(owners, home);
+}
+
 void finish_moving_in() {
     const Owners all;
     for (const FtpAccount& account : all.accounts()) {
@@ -250,16 +267,30 @@ void finish_leaving() {
         const std::string home = note["home"].text();
         try {
             require_disk(home);
+            if (user == 0) regroup(Owners(), home);
         } catch (const OsError&) {
             continue;  // the next time
         }
-        std::optional<AccountChanges> changes(std::in_place);
-        const Owners owners;
-        const ClosedFolder closed(home, Closed::stays);
-        changes.reset();
-        // Where the account still lives there, it stays its own.
-        take_from({user}, owners, home);
+        if (user != 0) {
+            std::optional<AccountChanges> changes(std::in_place);
+            const Owners owners;
+            const ClosedFolder closed(home, Closed::stays);
+            changes.reset();
+            // Where the account still lives there, it stays its own.
+            take_from({user}, owners, home);
+        }
         note_home("DELETE FROM left_homes WHERE user = ? AND home = ?", user, home);
+    }
+}
+
+void finish_sharing() {
+    const Owners owners;
+    for (const std::string& home : homes_in_storage(owners)) {
+        try {
+            if (!is_away(home) && is_shared(owners, home)) share_again(owners, home);
+        } catch (const OsError& error) {
+            log_warning("could not open %s to all who live there: %s", valid_utf8(home), error);
+        }
     }
 }
 
@@ -285,7 +316,7 @@ AccountChanges::~AccountChanges() {
 void AccountChanges::move_in(const std::string& home) {
     // Until the account has everything, the folder is root's: finish_homes() sees what a power cut has left.
     Folder(home).give(".", {0, 0, 0751});
-    settle(home, hand_over);
+    settle(home, give_home);
 }
 
 void AccountChanges::settle(const std::string& home,
@@ -386,6 +417,7 @@ void finish_homes() {
         keep_numbers();
         finish_moving_in();
         finish_leaving();
+        finish_sharing();
     });
 }
 

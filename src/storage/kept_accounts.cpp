@@ -1,13 +1,18 @@
 #include "storage/kept_accounts.h"
 
+#include <dirent.h>
+
 #include <algorithm>
 #include <mutex>
+#include <set>
 
+#include "accounts/users.h"
 #include "core/constants.h"
 #include "core/db.h"
 #include "core/this_host.h"
 #include "platform/crypto.h"
 #include "platform/files.h"
+#include "platform/folder.h"
 #include "platform/log.h"
 #include "platform/text.h"
 #include "storage/groups.h"
@@ -119,6 +124,24 @@ std::string make_account(const json& account) {
     return "";
 }
 
+// What the panel has put into people's folders has the groups of the former host, by their numbers:
+// finish_homes() goes through it, user 0 standing for root.
+void note_groups() {
+    std::set<std::string> folders;
+    for (const Entry& entry : list_folder(STORAGE_ROOT))
+        if (entry.type == DT_DIR && !SYSTEM_ENTRIES.contains(entry.name))
+            folders.insert(entry.name);
+    for (const std::string& tenant : accounts::tenant_names()) {
+        ensure_tenant_group(tenant);
+        folders.insert(tenant);  // its disk may come later
+    }
+    db([&](Db& d) {
+        for (const std::string& folder : folders)
+            d.run("INSERT INTO left_homes(user, home) VALUES(0, ?)",
+                  join_path(STORAGE_ROOT, folder));
+    });
+}
+
 // Gives what is left to be made, at a later start.
 json_array make_accounts(const json_array& accounts) {
     json_array left;
@@ -160,6 +183,7 @@ void bring_accounts_along() {
     const auto elsewhere = db([](Db& d) {
         return d.all("SELECT host, accounts FROM ftp_accounts WHERE host != ?", this_host());
     });
+    const bool first_time = kept_for(this_host()).empty();
     for (const Row& row : elsewhere) {
         log_warning("the settings come from another host: their FTP accounts are made here");
         const json_array left = make_accounts(parse_json(row["accounts"].text()).as_array());
@@ -171,6 +195,7 @@ void bring_accounts_along() {
                       row["host"]);
         });
     }
+    if (first_time && !elsewhere.empty()) note_groups();
     keep_accounts();
 }
 

@@ -19,6 +19,7 @@
 #include "storage/datastores.h"
 #include "storage/groups.h"
 #include "storage/host_users.h"
+#include "storage/usage.h"
 
 namespace zarn::storage {
 namespace {
@@ -100,30 +101,44 @@ bool is_settled(const struct stat& status, const Ownership& owner) {
 // Gives away what `owner` has an answer for.
 using Owner = std::function<std::optional<Ownership>(const struct stat&)>;
 
-// Somebody can exchange an entry at any moment: what is looked at here is what changes hands.
+// Somebody can exchange an entry at any moment: what is looked at here is what changes hands. False when
+// nothing does.
+bool give_one(const Folder& folder, const std::string& name, const Owner& owner) {
+    const Fd entry = folder.open(name, O_PATH | O_NOFOLLOW);
+    struct stat status {};
+    if (::fstat(entry.get(), &status) != 0) throw_errno(name);
+    if (S_ISLNK(status.st_mode)) return false;
+    const auto next = owner(status);
+    if (!next || is_settled(status, *next)) return false;
+    if (S_ISDIR(status.st_mode)) set_new_entries(entry, next->mode & GROUP_WRITES);
+    give(entry, *next);
+    return true;
+}
+
 void settle_one(const Folder& folder, const std::string& name, const Owner& owner) {
     try {
-        const Fd entry = folder.open(name, O_PATH | O_NOFOLLOW);
-        struct stat status {};
-        if (::fstat(entry.get(), &status) != 0) throw_errno(name);
-        if (S_ISLNK(status.st_mode)) return;
-        const auto next = owner(status);
-        if (!next || is_settled(status, *next)) return;
-        if (S_ISDIR(status.st_mode)) set_new_entries(entry, next->mode & GROUP_WRITES);
-        give(entry, *next);
+        give_one(folder, name, owner);
     } catch (const OsError& error) {
         log_warning("could not give %s to its owner: %s", valid_utf8(name), error.reason());
     }
 }
 
+constexpr gid_t FIRST_OF_PEOPLE = 1000;  // below are the host's services
+
 struct What {
     const std::set<uid_t>* users = nullptr;  // only what belongs to one of them
     bool owner_stays = false;                // unless it is root
+    bool but_the_hosts = false;              // nothing of root's, and nothing mounted there
+    bool only_groups = false;                // of root's things, but nothing mounted there
 
+    bool is_for_all() const { return !users && !only_groups; }
+    bool enters_mounts() const { return !but_the_hosts && !only_groups; }
     bool includes(const struct stat& status) const {
-        return !users || users->contains(status.st_uid);
+        if (only_groups) return status.st_uid == 0 && status.st_gid >= FIRST_OF_PEOPLE;
+        return (!users || users->contains(status.st_uid)) && !(but_the_hosts && status.st_uid == 0);
     }
     Ownership next(const struct stat& status, Ownership owner) const {
+        if (only_groups) return {0, owner.group, status.st_mode & 07777};
         if (owner_stays && status.st_uid != 0) owner.user = status.st_uid;
         return owner;
     }
@@ -136,7 +151,8 @@ void settle_below(const Owners& owners, const Folder& top, const std::string& pa
         if (entry.type == DT_LNK) return false;
         const std::string at = join_path(path, entry.path);
         const bool folder = entry.type == DT_DIR;
-        if (folder && !what.users && tree.is_home(at)) return false;
+        if (folder && what.is_for_all() && tree.is_home(at)) return false;
+        if (!what.enters_mounts() && is_mount(entry.folder, std::string(entry.name))) return false;
         const Ownership owner =
             what.next(*entry.status, tree.of(at, folder ? Kind::folder : Kind::file));
         if (what.includes(*entry.status) && !is_settled(*entry.status, owner))
@@ -161,6 +177,15 @@ void settle(const Owners& owners, const std::string& path, const What& what) {
         return what.next(status, ownership_of(owners, path,
                                               S_ISDIR(status.st_mode) ? Kind::folder : Kind::file));
     });
+}
+
+void share(const Owners& owners, const std::string& path, const What& what) {
+    const Fd home = open_real(path, O_PATH | O_DIRECTORY);
+    set_new_entries(home, true);
+    if (::chmod(path_of(home).c_str(),
+                ownership_of(owners, path, Kind::folder).mode | GROUP_WRITES) != 0)
+        throw_errno(path);
+    settle(owners, path, what);
 }
 
 }  // namespace
@@ -190,14 +215,32 @@ bool make_folder(const Owners& owners, const std::string& path) {
         if (const auto there = here.status(name); !made && there && !S_ISDIR(there->st_mode))
             throw OsError(EEXIST, at);
         // Whoever owns the folder above may have put somebody else's in its place.
-        if (made)
+        if (made) {
             settle_one(here, name, [&](const struct stat& status) -> std::optional<Ownership> {
                 if (status.st_uid != ::geteuid()) return {};
                 return ownership_of(owners, at, Kind::folder);
             });
+            count_stored(parent_path(at), TreeSize::of_folder());
+        }
         here = here.below(name);
     }
     return made;
+}
+
+std::set<std::string> homes_in_storage(const Owners& owners) {
+    std::set<std::string> homes;
+    for (const FtpAccount& account : owners.accounts())
+        if (account.has_unix_user && account.real_home != STORAGE_ROOT &&
+            is_within(account.real_home, STORAGE_ROOT))
+            homes.insert(account.real_home);
+    return homes;
+}
+
+Room room_for_folder(const std::string& path) {
+    Room missing;
+    for (std::string at = path; !is_folder(at); at = parent_path(at))
+        missing += Room::of_folders(1);
+    return missing;
 }
 
 bool is_left_behind(const Owners& owners, const std::string& path, uid_t owner) {
@@ -219,17 +262,28 @@ void open_way(const Owners& owners, const std::string& path) {
                    });
 }
 
+bool take_from_root(const Owners& owners, const Folder& folder, const std::string& path) {
+    return give_one(
+        folder, base_name(path), [&](const struct stat& status) -> std::optional<Ownership> {
+            if (status.st_uid != 0) return {};
+            return ownership_of(owners, path, S_ISDIR(status.st_mode) ? Kind::folder : Kind::file);
+        });
+}
+
 void hand_over(const Owners& owners, const std::string& path) {
     settle(owners, path, {});
 }
 
+void regroup(const Owners& owners, const std::string& path) {
+    settle(owners, path, {.only_groups = true});
+}
+
 void share_home(const Owners& owners, const std::string& path) {
-    const Fd home = open_real(path, O_PATH | O_DIRECTORY);
-    set_new_entries(home, true);
-    if (::chmod(path_of(home).c_str(),
-                ownership_of(owners, path, Kind::folder).mode | GROUP_WRITES) != 0)
-        throw_errno(path);
-    settle(owners, path, {.owner_stays = true});
+    share(owners, path, {.owner_stays = true});
+}
+
+void share_again(const Owners& owners, const std::string& path) {
+    share(owners, path, {.owner_stays = true, .but_the_hosts = true});
 }
 
 void take_from(const std::set<uid_t>& users, const Owners& owners, const std::string& path) {

@@ -40,8 +40,8 @@ double number_in(const json& value) {
     return real_of(value);
 }
 
-double share(uint64_t used, uint64_t total) {
-    const double percent = total ? double(used) / double(total) * 100 : 0;
+double share(double used, double total) {
+    const double percent = total > 0 ? used / total * 100 : 0;
     return parse_real(format("%.1f", std::min(100.0, percent))).value_or(0);
 }
 
@@ -74,8 +74,8 @@ void suspend(const std::string& tenant, const QuotaStatus& status) {
     if (newly_over) set_suspended(tenant, true);
     set_ftp_locked(accounts, true);
     if (!newly_over) return;
-    log_warning("quota: SUSPENDED FTP tenant=%s used=%d cap=%d accts=%s", tenant, status.used,
-                status.cap, quoted_names(accounts));
+    log_warning("quota: SUSPENDED FTP tenant=%s used=%d cap=%d accts=%s", tenant,
+                status.used.bytes(), status.cap.bytes(), quoted_names(accounts));
     notify_quota(tenant, true);
 }
 
@@ -89,8 +89,8 @@ void restore(const std::string& tenant, const QuotaStatus& status) {
         return;
     }
     set_suspended(tenant, false);
-    log_warning("quota: RESTORED FTP tenant=%s used=%d cap=%d accts=%s", tenant, status.used,
-                status.cap, quoted_names(accounts));
+    log_warning("quota: RESTORED FTP tenant=%s used=%d cap=%d accts=%s", tenant,
+                status.used.bytes(), status.cap.bytes(), quoted_names(accounts));
     notify_quota(tenant, false);
 }
 
@@ -131,7 +131,7 @@ void enforce_for_a_page(const std::string& tenant) {
 }
 
 bool is_still_over(const std::string& tenant) {
-    const uint64_t quota = user_quota_bytes(tenant);
+    const Room quota = user_quota_bytes(tenant);
     if (!quota) return false;
     const Usage stored = usage_of_user(tenant, A_MOMENT);
     const auto nobody_knows = [&] {
@@ -142,15 +142,14 @@ bool is_still_over(const std::string& tenant) {
 
 // Who is signed in needs no password. Once a backup that was running has had its time, his sessions end
 // when they store. One that restores what he has to delete comes to its end.
-void stop_storing(const std::string& tenant, uint64_t room,
-                  std::map<std::string, uint64_t>& before) {
-    constexpr uint64_t NOT_YET = UINT64_MAX;
+void stop_storing(const std::string& tenant, Room used, std::map<std::string, Room>& before) {
+    constexpr Room NOT_YET = Room::exactly(UINT64_MAX);
     const auto accounts = Owners().tenant_ftp_accounts(tenant);
     let_sessions_store(accounts, false);
     const auto [known, is_first] = before.emplace(tenant, NOT_YET);
     // Empty files and folders have no byte that would end a session.
-    if (room > known->second) end_sessions_of(accounts);
-    known->second = is_first ? NOT_YET : room;
+    if (used > known->second) end_sessions_of(accounts);
+    known->second = is_first ? NOT_YET : used;
 }
 
 // Takes those off the list of the notice who are under their quota by now.
@@ -213,55 +212,57 @@ void run_sweeper() {
 
 }  // namespace
 
-uint64_t user_quota_bytes(const std::string& user) {
-    if (!accounts::is_tenant(user)) return 0;
+Room user_quota_bytes(const std::string& user) {
+    if (!accounts::is_tenant(user)) return {};
     const double gigabytes = number_in(accounts::user_value(user, "quota_gb"));
     constexpr double MOST = 1e9;  // far above any disk, and the product still fits
-    return gigabytes > 0 ? uint64_t(std::min(gigabytes, MOST) * double(GB)) : 0;
+    return Room::exactly(uint64_t(std::clamp(gigabytes, 0.0, MOST) * double(GB)));
 }
 
-uint64_t user_storage_bytes(const std::string& user) {
-    return usage_of_user(user).bytes;
+Room user_storage_bytes(const std::string& user) {
+    return usage_of_user(user).room;
 }
 
-std::optional<int64_t> quota_remaining(const std::string& user) {
-    const uint64_t quota = user_quota_bytes(user);
-    if (quota == 0) return {};
-    return int64_t(quota) - int64_t(usage_of_user(user).room);
+std::optional<Room> quota_remaining(const std::string& user) {
+    const Room quota = user_quota_bytes(user);
+    if (!quota) return {};
+    return quota - user_storage_bytes(user);
 }
 
 Reservation room_for(const std::string& user) {
-    return Reservation("user " + user, [user](Patience patience) -> std::optional<int64_t> {
-        const uint64_t quota = user_quota_bytes(user);
-        if (quota == 0) return {};
+    return Reservation("user " + user, [user](Patience patience) -> std::optional<Room> {
+        const Room quota = user_quota_bytes(user);
+        if (!quota) return {};
         Usage used = usage_of_user(user, patience);
-        if (patience == A_MOMENT && !used.known) return -1;  // nobody knows: ask again
+        if (patience == A_MOMENT && !used.known) return Room() - quota;  // nobody knows: ask again
         // Nobody is refused for a file that was counted twice.
         if (used.unsure && !patience) used = usage_of_user(user);
-        return int64_t(quota) - int64_t(used.room + used.unsure);
+        return quota - used.room - used.unsure;
     });
 }
 
-bool quota_would_exceed(const std::string& user, uint64_t bytes) {
-    return !room_for(user).reserve(bytes);
+bool quota_would_exceed(const std::string& user, Room more) {
+    return !room_for(user).reserve(more);
 }
 
 json_object QuotaStatus::as_json() const {
-    return {{"used", used},           {"cap", cap},       {"over", over},
-            {"suspended", suspended}, {"used_h", used_h}, {"cap_h", cap_h}};
+    return {{"used", used.bytes()},   {"cap", cap.bytes()}, {"over", over},
+            {"suspended", suspended}, {"used_h", used_h},   {"cap_h", cap_h}};
 }
 
 QuotaStatus tenant_quota_status(const std::string& tenant, Patience patience) {
+    return status_of(tenant, usage_of_user(tenant, patience));
+}
+
+QuotaStatus status_of(const std::string& tenant, const Usage& stored) {
     QuotaStatus status;
     status.cap = user_quota_bytes(tenant);
-    const Usage stored = usage_of_user(tenant, patience);
-    status.used = stored.bytes;
-    status.room = stored.room;
-    status.over = status.cap > 0 && status.room > status.cap;
-    status.many = status.over && status.used <= status.cap;
+    status.used = stored.room;
+    status.over = status.cap && status.used > status.cap;
+    status.many = status.over && Room::exactly(stored.bytes) <= status.cap;
     status.suspended = truthy(accounts::user_value(tenant, "ftp_suspended"));
-    status.used_h = stored.known ? human(double(status.used)) : "—";
-    if (status.cap) status.cap_h = human(double(status.cap));
+    status.used_h = stored.known ? human(status.used) : "—";
+    if (status.cap) status.cap_h = human(status.cap);
     return status;
 }
 
@@ -271,38 +272,38 @@ int quota_grace_days() {
 
 json_object storage_usage(const std::string& wanted_root, const std::string& user) {
     const std::string root = wanted_root.empty() ? jail_root() : wanted_root;
-    uint64_t total = 0, used = 0, free = 0;
-    const uint64_t quota = user.empty() ? 0 : user_quota_bytes(user);
-    std::optional<uint64_t> stored;
-    if (quota || root != STORAGE_ROOT) {
-        const Usage usage = quota ? usage_of_user(user, A_MOMENT) : usage_of(root, A_MOMENT);
-        if (usage.known) stored = usage.bytes;
+    const Room quota = user_quota_bytes(user);
+    const bool capped(quota);
+    std::optional<Room> stored;
+    if (capped || root != STORAGE_ROOT) {
+        const Usage usage = capped ? usage_of_user(user, A_MOMENT) : usage_of(root, A_MOMENT);
+        if (usage.known) stored = usage.room;
     } else {
         stored = storage_used_bytes();
     }
-    if (is_away(root) || (quota && !stored))  // it isn't empty: nobody knows what is on it
-        return {{"total", "—"}, {"used", "—"}, {"capped", quota != 0}, {"free", "—"}, {"pct", 0.0}};
-    used = stored.value_or(0);
-    if (quota) {
-        total = quota;
-        free = used < quota ? quota - used : 0;
+    if (is_away(root) || (capped && !stored))  // it isn't empty: nobody knows what is on it
+        return {{"total", "—"}, {"used", "—"}, {"capped", capped}, {"free", "—"}, {"pct", 0.0}};
+    double used = double(stored.value_or(Room()).bytes()), total = 0, free = 0;
+    if (capped) {
+        total = double(quota.bytes());
+        free = std::max(0.0, total - used);
     } else {
         struct statvfs disk {};
         if (statvfs(c_path(STORAGE_ROOT), &disk) != 0) throw_errno(STORAGE_ROOT);
-        total = disk.f_blocks * disk.f_frsize;
-        free = disk.f_bavail * disk.f_frsize;
+        total = double(disk.f_blocks * disk.f_frsize);
+        free = double(disk.f_bavail * disk.f_frsize);
         if (root == STORAGE_ROOT)
             for (const Datastore& store : configured_datastores())
                 if (store.online && store.total) {
-                    total += store.total;
-                    used += store.used;
-                    free += store.used < store.total ? store.total - store.used : 0;
+                    total += double(store.total);
+                    used += double(store.used);
+                    free += double(store.total - std::min(store.used, store.total));
                 }
     }
-    return {{"total", human(double(total))},
-            {"used", stored ? human(double(used)) : "—"},
-            {"capped", quota != 0},
-            {"free", human(double(free))},
+    return {{"total", human(total)},
+            {"used", stored ? human(used) : "—"},
+            {"capped", capped},
+            {"free", human(free)},
             {"pct", stored ? share(used, total) : 0.0}};
 }
 
@@ -362,7 +363,7 @@ void with_quota_lock(const std::function<void()>& work) {
 }
 
 void sweep_quotas() {
-    static auto& rooms = *new std::map<std::string, uint64_t>;  // of those who must not store
+    static auto& rooms = *new std::map<std::string, Room>;  // of those who must not store
     keep_accounts();  // administrators change them by hand, too
     // So that the administrator's home page finds its figures ready.
     expect_questions(folders_on_pages(Owners(), STORAGE_ROOT));
@@ -372,7 +373,7 @@ void sweep_quotas() {
         try {
             const auto status = apply_quota_enforcement(tenant);
             if (suspended && status && status->over && status->suspended)
-                stop_storing(tenant, status->room, rooms);
+                stop_storing(tenant, status->used, rooms);
             else
                 rooms.erase(tenant);
         } catch (...) {

@@ -16,26 +16,26 @@
 
 namespace zarn::storage {
 
-uint64_t user_quota_bytes(const std::string& user);    // 0: no quota
-uint64_t user_storage_bytes(const std::string& user);  // home and vault, counted now
-// Negative when over; nothing without a quota.
-std::optional<int64_t> quota_remaining(const std::string& user);
+Room user_quota_bytes(const std::string& user);    // none: no quota
+Room user_storage_bytes(const std::string& user);  // home and vault, counted now
+// Less than none when over; nothing without a quota.
+std::optional<Room> quota_remaining(const std::string& user);
 
 // For what is on its way to a user, who may be anybody: administrators have all the room there is.
 Reservation room_for(const std::string& user);
-// Whether storing that many bytes more would pass the quota, with all that is on its way. Holds
-// nothing: whoever goes on to store something reserves room.
-bool quota_would_exceed(const std::string& user, uint64_t bytes);
+// Whether storing so much more would pass the quota, with all that is on its way. Holds nothing:
+// whoever goes on to store something reserves room.
+bool quota_would_exceed(const std::string& user, Room more);
 
 struct QuotaStatus {
-    uint64_t used = 0, cap = 0;
+    Room used, cap;
     bool over = false, suspended = false;
-    bool many = false;          // over only by the number of files and folders: `used` doesn't tell
-    uint64_t room = 0;          // what counts (Usage::room)
+    bool many = false;  // over only because small files and folders count more than they hold
     std::string used_h, cap_h;  // as shown; cap_h empty without a quota
     json_object as_json() const;
 };
 QuotaStatus tenant_quota_status(const std::string& tenant, Patience patience = {});
+QuotaStatus status_of(const std::string& tenant, const Usage& stored);
 int quota_grace_days();
 // The storage gauge: total used capped free pct. For a root, or against the quota of a user.
 json_object storage_usage(const std::string& root = "", const std::string& user = "");

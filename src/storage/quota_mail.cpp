@@ -75,7 +75,7 @@ void send(const std::string& tenant, const std::string& email, bool suspended,
 }  // namespace
 
 std::string quota_line(const QuotaStatus& status, const std::string& lang) {
-    if (status.cap == 0) return "";
+    if (!status.cap) return "";
     return fill(t_in("ftp_susp_usage", lang), {{"used", status.used_h}, {"cap", status.cap_h}}) +
            (status.many ? " " + t_in("quota_many_note", lang) : "");
 }

@@ -48,7 +48,7 @@ std::unordered_map<std::string, std::string> page_sizes(const Owners& owners,
     const std::vector<Usage> usage = usage_of(folders, A_MOMENT);
     std::unordered_map<std::string, std::string> result;
     for (size_t i = 0; i < folders.size(); i++)
-        result[folders[i]] = usage[i].known ? human(double(usage[i].bytes)) : "—";
+        result[folders[i]] = usage[i].known ? human(usage[i].room) : "—";
     return result;
 }
 
@@ -172,15 +172,15 @@ json_array list_folders(const Owners& owners, const std::string& wanted_root) {
     return rows;
 }
 
-std::optional<uint64_t> storage_used_bytes() {
-    uint64_t bytes = 0;
+std::optional<Room> storage_used_bytes() {
+    Room used;
     for (const Usage& usage : usage_of(stored(DT_DIR), A_MOMENT)) {
         if (!usage.known) return {};
-        bytes += usage.bytes;
+        used += usage.room;
     }
     for (const std::string& file : stored(DT_REG))
-        if (const auto status = lstat_of(file)) bytes += uint64_t(status->st_size);
-    return bytes;
+        if (const auto status = lstat_of(file)) used += Room::of_file(uint64_t(status->st_size));
+    return used;
 }
 
 json_array list_folder_tree(const std::string& root, const TreeLimits& limits) {

@@ -1,5 +1,5 @@
-// What lies in the storage and how much room it takes, for the pages that list it. Sizes are those
-// of the entries themselves, links not followed.
+// What lies in the storage and how much room it takes, for the pages that list it. Links aren't
+// followed.
 #pragma once
 
 #include <cstdint>
@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "platform/json.h"
+#include "platform/room.h"
 #include "storage/owners.h"
 
 namespace zarn::storage {
@@ -25,7 +26,7 @@ constexpr size_t MOST_FOLDERS = 2000;
 // {name size datastore locked tok href}, of a tenant's no more than that
 json_array list_folders(const Owners& owners, const std::string& root = "");
 // Below the storage root, without the datastores; nothing while nobody knows.
-std::optional<uint64_t> storage_used_bytes();
+std::optional<Room> storage_used_bytes();
 
 struct TreeLimits {
     int depth = 4;

@@ -15,7 +15,7 @@ Stored store(Spool spool, const Place& place) {
     const Published published =
         put(std::move(spool), Folder(place.folder), place.name,
             ownership_of(owners, join_path(place.folder, place.name), Kind::file));
-    count_stored(place.folder, size);
+    count_stored(place.folder, TreeSize::of_file(size));
     return {published.name, owners.owning_account(place.folder), published.owner_error};
 }
 

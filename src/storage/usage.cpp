@@ -41,10 +41,10 @@ struct Known {
         return uint64_t(std::max<int64_t>(0, int64_t(found + change)));
     }
     Usage usage() const {
-        return {sum(found.bytes, stored.bytes - after.bytes),
-                sum(found.files, stored.files - after.files),
-                sum(found.room, stored.room - after.room),
-                after.room > before.room ? after.room - before.room : 0,
+        return {{sum(found.bytes, stored.bytes - after.bytes),
+                 sum(found.files, stored.files - after.files),
+                 std::max(Room(), found.room + stored.room - after.room)},
+                std::max(Room(), after.room - before.room),
                 started != std::numeric_limits<double>::lowest()};
     }
 };
@@ -282,9 +282,7 @@ std::vector<Usage> usage_of_users(const std::vector<std::string>& users, Patienc
     std::vector<Usage> result(users.size());
     for (size_t i = 0; i < parts.size(); i++) {
         Usage& sum = result[whose[i]];
-        sum.bytes += parts[i].bytes;
-        sum.files += parts[i].files;
-        sum.room += parts[i].room;
+        sum += parts[i];
         sum.unsure += parts[i].unsure;
         sum.known &= parts[i].known;
     }
@@ -307,20 +305,20 @@ void expect_questions(const std::vector<std::string>& folders) {
     });
 }
 
-void count_stored(const std::string& folder, uint64_t bytes) {
+void count_stored(const std::string& folder, const TreeSize& stored) {
     Table& table = storage::table();
     std::lock_guard lock(table.lock);
-    table.each_around(folder, [&](Known& known) { known.stored += {bytes, 1, room_of(bytes)}; });
+    table.each_around(folder, [&](Known& known) { known.stored += stored; });
 }
 
-void count_removed(const std::string& path, const Usage& gone) {
+void count_removed(const std::string& path, const TreeSize& gone) {
     const double changed = steady_now();
     Table& table = storage::table();
     std::lock_guard lock(table.lock);
     table.each_around(parent_path(path), [&](Known& known) {
         known.stored.bytes -= gone.bytes;
         known.stored.files -= gone.files;
-        known.stored.room -= std::max(gone.bytes, gone.files * LEAST_ROOM);  // or more
+        known.stored.room -= gone.room;
     });
     if (const auto known = table.folders.find(path); known != table.folders.end())
         known->second.changed = changed;
@@ -372,7 +370,7 @@ void leave_counts_behind() {
 
 struct Reservation::Place {
     std::mutex lock;
-    uint64_t reserved = 0, released = 0;  // ever
+    Room reserved, released;  // ever
 };
 
 Reservation::Reservation(const std::string& place, Remaining remaining)
@@ -388,26 +386,23 @@ Reservation::Reservation(const std::string& place, Remaining remaining)
 
 Reservation::~Reservation() {
     std::lock_guard lock(place_->lock);
-    place_->released += held_.value_or(0);
+    place_->released += held_.value_or(Room());
 }
 
-bool Reservation::hold(uint64_t bytes) {
+bool Reservation::hold(Room room) {
     std::lock_guard lock(place_->lock);
-    const uint64_t held = held_.value_or(0), others = place_->reserved - held - look_.released;
-    const auto& remaining = look_.remaining;
-    if (remaining &&
-        (*remaining < 0 || others > uint64_t(*remaining) || bytes > uint64_t(*remaining) - others))
-        return false;
-    place_->reserved += bytes - held;
-    held_ = bytes;
+    const Room held = held_.value_or(Room()), others = place_->reserved - held - look_.released;
+    if (look_.remaining && others + room > *look_.remaining) return false;
+    place_->reserved += room - held;
+    held_ = room;
     return true;
 }
 
-bool Reservation::reserve(uint64_t bytes) {
+bool Reservation::reserve(Room room) {
     constexpr double A_WHILE = 1;
-    if (held_ && bytes <= *held_) return true;
+    if (held_ && room <= *held_) return true;
     // A file that arrives piece by piece needn't have everything counted for each.
-    if (held_ && steady_now() < look_.ended + A_WHILE && hold(bytes)) return true;
+    if (held_ && steady_now() < look_.ended + A_WHILE && hold(room)) return true;
     // The last look is for those who were stored during a long count.
     for (const Patience patience :
          {Patience(A_MOMENT), Patience(AN_HOUR), Patience(), Patience(AN_HOUR)}) {
@@ -419,7 +414,7 @@ bool Reservation::reserve(uint64_t bytes) {
         }
         look_.remaining = remaining_(patience);
         look_.ended = steady_now();
-        if (hold(bytes)) return true;
+        if (hold(room)) return true;
     }
     return false;
 }

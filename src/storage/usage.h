@@ -13,18 +13,15 @@
 #include <string>
 #include <vector>
 
+#include "platform/tree.h"
+
 namespace zarn::storage {
 
 constexpr int QUOTA_SWEEP_SECS = 120;
 
-struct Usage {
-    uint64_t bytes = 0;  // apparent sizes, of the entries themselves where they are links
-    uint64_t files = 0;  // everything but folders
-    // What counts against a quota: each entry at least as much as it takes on the disk, folders too.
-    // Empty ones would use up the disk's places for files.
-    uint64_t room = 0;
-    // What the panel stored while somebody was counting: perhaps it is in `room`, perhaps not.
-    uint64_t unsure = 0;
+// People compare what they read with their quota: pages show the room.
+struct Usage : TreeSize {
+    Room unsure;  // stored by the panel while somebody was counting: perhaps in `room`, perhaps not
     bool known = true;  // false where a disk that fails hasn't let anybody count yet
 };
 
@@ -51,11 +48,11 @@ Usage usage_of_user(const std::string& user, Patience patience = {});
 // Pages will ask for these: whoever goes through a folder above them measures them too.
 void expect_questions(const std::vector<std::string>& folders);
 
-// Whoever puts a file into the storage tells, so that young answers stay true. `folder` is a real
-// path, and the file lies in it by now.
-void count_stored(const std::string& folder, uint64_t bytes);
+// Whoever puts a file or a folder into the storage tells, so that young answers stay true. `folder` is a
+// real path, and the new one lies in it by now.
+void count_stored(const std::string& folder, const TreeSize& stored);
 // The same for a file or a folder that went.
-void count_removed(const std::string& path, const Usage& gone);
+void count_removed(const std::string& path, const TreeSize& gone);
 // For what came or went past the panel, or by the thousand: the next question counts anew.
 void count_again(const std::string& path);
 // What moves stays in the folders that hold both places: these aren't counted again.
@@ -70,38 +67,37 @@ void leave_counts_behind();
 // Room for something on its way, held from its first byte until it is stored or refused. What
 // arrives together can't pass a limit together.
 //
-//     Reservation room = room_for(user);             // storage/quota.h
-//     if (!room.reserve(size)) return refuse();      // again, with more, while it grows
+//     Reservation room = room_for(user);                          // storage/quota.h
+//     if (!room.reserve(Room::of_file(size))) return refuse();    // again, with more, while it grows
 //     const auto published = publish(...);
-//     count_stored(folder, size);                    // before `room` ends
+//     count_stored(folder, TreeSize::of_file(size));              // before `room` ends
 class Reservation {
   public:
     // How much may still come to a place besides what lies there already: negative when that is too
     // much, nothing where there is no limit.
-    using Remaining = std::function<std::optional<int64_t>(Patience patience)>;
+    using Remaining = std::function<std::optional<Room>(Patience patience)>;
     // All reservations for one `place` count together.
     Reservation(const std::string& place, Remaining remaining);
     ~Reservation();
     Reservation(const Reservation&) = delete;
     Reservation& operator=(const Reservation&) = delete;
 
-    // Holds room for that many bytes in all. False where there isn't as much; what was held before
-    // stays held.
-    bool reserve(uint64_t bytes);
+    // Holds so much in all. False where there isn't as much; what was held before stays held.
+    bool reserve(Room room);
 
   private:
     struct Place;
     struct Look {
-        std::optional<int64_t> remaining;
-        uint64_t released = 0;
+        std::optional<Room> remaining;
+        Room released;
         double ended = 0;
     };
-    bool hold(uint64_t bytes);  // by the last look
+    bool hold(Room room);  // by the last look
 
     std::shared_ptr<Place> place_;
     Remaining remaining_;
     Look look_;
-    std::optional<uint64_t> held_;
+    std::optional<Room> held_;
 };
 
 }  // namespace zarn::storage

@@ -55,6 +55,16 @@ bool is_former_vault(std::string_view username) {
     return is_retired(username) && !truthy(accounts::user_value(username, "vault"));
 }
 
+std::vector<std::string> former_vaults(const std::string& username) {
+    std::vector<std::string> names;
+    if (is_former_vault(username)) names.push_back(username);
+    const json retired = CONFIG.get("vaults_retired");
+    if (const auto list = retired.if_array())
+        for (const json& name : *list)
+            if (text_of(name).starts_with(username + ".")) names.push_back(text_of(name));
+    return names;
+}
+
 void set_vault_aside(const std::string& username) {
     const std::string former = vault_dir_for(username);
     if (!lstat_of(former)) return;
@@ -78,7 +88,7 @@ TreeSize copies_size(std::string_view username) {
     walk_tree(folder, false, [&](const WalkEntry& entry) {
         if (!entry.name.ends_with(copy_of(""))) return false;
         if (const auto status = lstat_of(join_path(folder, entry.name)))
-            copies += {uint64_t(status->st_size), 0, room_of(uint64_t(status->st_size))};
+            copies += TreeSize::of_file(uint64_t(status->st_size));
         return false;
     });
     return copies;

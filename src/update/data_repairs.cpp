@@ -1,9 +1,8 @@
 // Brings what older versions have stored up to the rules of this one. Each runs for good once, so it
 // waits for a start at which the disks are there: nothing to do isn't the same as nothing to see.
 #include <dirent.h>
-#include <fcntl.h>
 
-#include <algorithm>
+#include <functional>
 #include <set>
 
 #include "accounts/users.h"
@@ -28,7 +27,8 @@ namespace {
 
 struct OverQuota {
     std::string tenant;
-    uint64_t vault, cap;
+    uint64_t vault;
+    Room cap;
 };
 
 // Those whose home alone fits their quota, but not together with their vault.
@@ -42,9 +42,11 @@ std::vector<OverQuota> over_by_their_vault() {
     const auto in_all = storage::usage_of_users(tenants), at_home = storage::usage_of(homes);
     std::vector<OverQuota> found;
     for (size_t i = 0; i < tenants.size(); i++) {
-        const uint64_t cap = storage::user_quota_bytes(tenants[i]), home = at_home[i].bytes;
-        if (home <= cap && cap < in_all[i].bytes)
-            found.push_back({tenants[i], in_all[i].bytes - home, cap});
+        // By the lengths alone, as it was then: repair_small_files() is for the others.
+        const Room cap = storage::user_quota_bytes(tenants[i]);
+        const uint64_t home = at_home[i].bytes, all = in_all[i].bytes;
+        if (Room::exactly(home) <= cap && cap < Room::exactly(all))
+            found.push_back({tenants[i], all - home, cap});
     }
     return found;
 }
@@ -62,30 +64,36 @@ void grant_grace(const std::vector<OverQuota>& tenants, int days) {
     });
 }
 
-// One entry of an account's home. False when it isn't root's, or a link.
-bool give_back(const storage::Owners& owners, const std::string& path, const WalkEntry& entry) {
-    // Its owner can exchange it for a link at any moment: what is opened here is what changes
-    // hands.
-    const Fd file = entry.folder.open(std::string(entry.name), O_PATH | O_NOFOLLOW);
-    struct stat status {};
-    if (::fstat(file.get(), &status) != 0) throw_errno();
-    if (status.st_uid != 0 || S_ISLNK(status.st_mode)) return false;
-    const auto kind = S_ISDIR(status.st_mode) ? storage::Kind::folder : storage::Kind::file;
-    give(file, storage::ownership_of(owners, path, kind));
-    return true;
-}
-
-// Whether somebody lives there in a folder of another account. It is opened to him as soon as he comes,
-// unless the panel ends before.
-bool is_shared(const storage::Owners& owners, const std::string& home) {
-    const auto top = lstat_of(home);
-    const auto any = [&](const auto& lives) {
-        return std::ranges::any_of(owners.accounts(), [&](const storage::FtpAccount& account) {
-            return account.has_unix_user && lives(account);
+// Gives the accounts what root has in their homes and `goes` is true for; what a kept folder holds stays, too,
+// and so does what is mounted there. Returns how many entries there were.
+int take_from_root(const std::function<bool(const std::string& path, const WalkEntry&)>& goes) {
+    const storage::Owners owners;
+    const std::set<std::string> homes = storage::homes_in_storage(owners);
+    int count = 0;
+    std::string away;
+    for (const std::string& home : homes) {
+        if (storage::is_away(home)) {
+            away = home;
+            continue;
+        }
+        walk_tree(home, true, [&](const WalkEntry& entry) {
+            const bool is_roots = entry.status->st_uid == 0;
+            if (!is_roots && entry.type != DT_DIR) return false;
+            const std::string path = join_path(home, entry.path);
+            if (homes.contains(path)) return false;  // another account's, whose turn comes
+            if (is_mount(entry.folder, std::string(entry.name))) return false;
+            if (!is_roots) return true;
+            if (!goes(path, entry)) return false;
+            try {
+                count += storage::take_from_root(owners, entry.folder, path);
+            } catch (const OsError& error) {
+                log_warning("repair: could not re-own %s: %s", valid_utf8(path), error);
+            }
+            return true;
         });
-    };
-    return top && any([&](auto& one) { return one.uid != top->st_uid && one.real_home == home; }) &&
-           any([&](auto& one) { return one.uid == top->st_uid && is_within(home, one.real_home); });
+    }
+    if (!away.empty()) throw OsError(ENOMEDIUM, away);
+    return count;
 }
 
 }  // namespace
@@ -100,20 +108,23 @@ std::string repair_vault_quota_notice() {
         log_error(
             "QUOTA NOTICE: tenant %r is over their %s quota (%s) now that the Vault counts "
             "toward it. %s",
-            tenant, human(double(cap)), human(double(vault)), what_next);
+            tenant, human(cap), human(double(vault)), what_next);
     if (!tenants.empty()) grant_grace(tenants, days);
     return "";
 }
 
-// Small files count as what they take on the disk by now. Whoever passes his quota only by that gets the
-// same time.
+// Small files count as what they take on the disk by now. Whoever passes his quota only by that gets a
+// week to make room.
 std::string repair_small_files() {
     storage::require_disk(STORAGE_ROOT);
-    const double until = now() + storage::quota_grace_days() * 86400.0;
+    const double until = now() + 7 * 86400.0;
     for (const std::string& tenant : accounts::tenant_names())
         if (storage::tenant_quota_status(tenant).many)
-            accounts::change_user(
-                tenant, [&](json_object& record) { record["quota_grace_until"] = until; });
+            accounts::change_user(tenant, [&](json_object& record) {
+                json& grace = record["quota_grace_until"];
+                grace =
+                    std::max(until, real_of(grace));  // an administrator may have given him more
+            });
     return "";
 }
 
@@ -124,38 +135,24 @@ std::string repair_tenant_groups() {
 }
 
 std::string repair_web_folder_owners() {
-    const storage::Owners owners;
-    std::set<std::string> homes;
-    for (const auto& account : owners.accounts())  // others may live anywhere on the host
-        if (account.has_unix_user && account.real_home != STORAGE_ROOT &&
-            is_within(account.real_home, STORAGE_ROOT))
-            homes.insert(account.real_home);
-    int count = 0;
-    std::string away;
-    for (const std::string& home : homes) {
-        if (storage::is_away(home)) {
-            away = home;
-            continue;
-        }
-        if (is_shared(owners, home)) {
-            storage::share_home(owners, home);
-            continue;
-        }
-        walk_tree(home, true, [&](const WalkEntry& entry) {
-            if (entry.status->st_uid != 0 && entry.type != DT_DIR) return false;
-            const std::string path = join_path(home, entry.path);
-            if (homes.contains(path)) return false;  // another account's, whose turn comes
-            if (entry.status->st_uid != 0) return true;
-            try {
-                count += give_back(owners, path, entry);
-            } catch (const OsError& error) {
-                log_warning("repair: could not re-own %s: %s", valid_utf8(path), error);
-            }
-            return true;
-        });
-    }
-    if (!away.empty()) throw OsError(ENOMEDIUM, away);
-    return format("re-owned %d entries", count);
+    // Before the first: what root puts there later would be taken as well, at each start without that disk.
+    for (const std::string& home : storage::homes_in_storage(storage::Owners()))
+        storage::require_disk(home);
+    return format("re-owned %d entries",
+                  take_from_root([](const std::string&, const WalkEntry&) { return true; }));
+}
+
+// An account gets what root has put into the account's own folders, where it could delete that anyway, and
+// whole folders that root has copied there with their former times, as whoever brings back a backup does; any
+// other folder stays root's, with all that it holds.
+std::string repair_restored_files() {
+    std::string kept;
+    const int count = take_from_root([&](const std::string& path, const WalkEntry& entry) {
+        if (entry.type != DT_DIR || was_copied(entry.folder, std::string(entry.name))) return true;
+        if (kept.size() < 1000) kept += (kept.empty() ? "; root keeps " : ", ") + valid_utf8(path);
+        return false;
+    });
+    return format("re-owned %d entries%s", count, kept);
 }
 
 }  // namespace zarn::update

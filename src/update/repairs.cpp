@@ -58,8 +58,9 @@ void start_boot_repairs() {
     start_thread("boot-repairs", [] {
         run_pending_repairs(all_repairs());
         finalize_update();
-        // Administrators bring files back as root at any time. Last: it goes through all homes.
-        run_pending_repairs({{"2.26-web-folder-owners", repair_web_folder_owners, true}});
+        // Last: these go through all homes. Administrators bring files back at any time.
+        run_pending_repairs({{"2.26-web-folder-owners", repair_web_folder_owners},
+                             {"restored files", repair_restored_files, true}});
     });
 }
 

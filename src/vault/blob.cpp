@@ -81,6 +81,11 @@ BlobWriter::BlobWriter(int file) : file_(file) {
     if (::lseek(file_, HEADER, SEEK_SET) < 0) throw_errno();
 }
 
+uint64_t BlobWriter::sealed_size(uint64_t content) {
+    const uint64_t pieces = std::max<uint64_t>(1, (content + VAULT_CHUNK - 1) / VAULT_CHUNK);
+    return HEADER + content + pieces * (LENGTH + GCM_TAG);
+}
+
 void BlobWriter::write(std::string_view piece) {
     size_ += piece.size();
     while (!piece.empty()) {

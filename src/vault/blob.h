@@ -48,6 +48,7 @@ class BlobWriter {
     void finish();  // the content is complete
     void seal_for(const Key& vault_key);
     uint64_t size() const { return size_; }  // of the content
+    static uint64_t sealed_size(uint64_t content);
 
   private:
     void put_chunk(bool last);

@@ -72,6 +72,20 @@ std::string blob_name(const std::string& id) {
     return id + BLOB;
 }
 
+void keep_meta(const std::string& user) {
+    const json meta = accounts::user_value(user, "vault");
+    if (!truthy(meta)) return;
+    try {
+        const Folder folder = folder_of(user);
+        if (!folder.status(INDEX) || !meta_in(folder).is_null()) return;
+        const Fd index = folder.open(INDEX, O_WRONLY | O_APPEND);
+        write_all(index.get(), dump_json(meta));
+        if (::fsync(index.get()) != 0) throw_errno(INDEX);
+    } catch (const OsError& error) {
+        log_warning("the vault of %s may not open any more: %s", user, error);
+    }
+}
+
 bool has_vault() {
     const std::string user = session().text("user");
     if (truthy(accounts::user_value(user, "vault"))) return true;

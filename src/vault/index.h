@@ -28,6 +28,10 @@ std::string blob_name(const std::string& id);
 // As it stands behind the index in that folder; null in what is no vault, or one of earlier versions.
 json meta_in(const Folder& folder);
 
+// For a user who is deleted while his vault stays: what his passphrase needs to open it goes with the vault.
+// Earlier versions had it in the settings alone.
+void keep_meta(const std::string& user);
+
 // Whether the signed-in user has one, also where the settings don't know it yet.
 bool has_vault();
 

@@ -5,12 +5,16 @@
 #include <algorithm>
 
 #include "accounts/users.h"
+#include "core/settings.h"
 #include "core/texts.h"
+#include "platform/folder.h"
 #include "platform/log.h"
+#include "platform/publish.h"
 #include "platform/router.h"
 #include "platform/text.h"
 #include "storage/datastores.h"
 #include "storage/paths.h"
+#include "storage/quota.h"
 #include "storage/usage.h"
 #include "storage/vault_names.h"
 #include "vault/index.h"
@@ -60,6 +64,43 @@ void set_others_aside(const std::string& user) {
         storage::set_vault_aside(user);
 }
 
+// As it stands in a former vault; null where there is none.
+json meta_of(const std::string& former) {
+    const std::string folder = real_path(storage::vault_dir_for(former));
+    return is_folder(folder) ? meta_in(Folder(folder)) : json();
+}
+
+bool has_former_vault(const std::string& user) {
+    return std::ranges::any_of(storage::former_vaults(user),
+                               [](const std::string& name) { return !meta_of(name).is_null(); });
+}
+
+// Only whoever knows its passphrase is the one who left it: a name can be somebody else's by now.
+std::string_view claim_former_vault(const std::string& user, std::string_view passphrase) {
+    const std::string guesses = "vault:" + user;
+    if (web::login_admit({guesses})) return "ul_up_locked";
+    for (const std::string& name : storage::former_vaults(user)) {
+        const json meta = meta_of(name);
+        if (!vault_key_from(passphrase, meta)) continue;
+        web::login_record_ok(guesses);
+        check_session_again();  // deriving a key takes a while
+        const std::string from = storage::vault_dir_for(name), to = storage::vault_dir_for(user);
+        if (name != user) {
+            set_others_aside(user);
+            ::rmdir(to.c_str());
+            if (!move_to(real_path(from), to)) throw OsError(EEXIST, to);
+            storage::count_moved(from, to);
+        }
+        save_config([&](json_object& all) {
+            storage::reclaim_vault(all, name);
+            storage::reclaim_vault(all, user);
+            if (json_object* record = accounts::record_in(all, user)) (*record)["vault"] = meta;
+        });
+        return "";
+    }
+    return "vault_bad_pass";
+}
+
 Removed remove_files(const Vault& vault) {
     for (const Entry& entry : vault.folder.list())
         if (const Removed removed = vault.folder.remove_tree(entry.name); !removed) return removed;
@@ -93,6 +134,7 @@ Response vault_page() {
     // Asked again: where the passphrase has just changed, that key opened nothing any more.
     const bool unlocked = has_vault() && vault_get_key();
     return web::page("VAULT_PAGE", {{"has_vault", has_vault()},
+                                    {"has_former", has_former_vault(session().text("user"))},
                                     {"unlocked", unlocked},
                                     {"files", std::move(files)},
                                     {"damage", damage},
@@ -104,6 +146,8 @@ Response vault_create() {
     VaultLock lock;
     if (has_vault()) return to_page("vault_exists_err");
     if (const auto problem = problem_of_new_passphrase(); !problem.empty()) return to_page(problem);
+    if (storage::quota_would_exceed(session().text("user"), Room::of_file(0)))
+        return to_page("quota_full");
 
     const auto made = vault_new_meta(request().form().get("pass"));
     check_session_again();  // deriving a key takes a while: a deleted tenant must leave no folder
@@ -129,8 +173,12 @@ Response vault_create() {
 
 Response vault_unlock() {
     VaultLock lock;
-    if (!has_vault()) return to_page();
-    const auto vault = open_vault(std::move(lock), request().form().get("pass"));
+    const std::string passphrase = request().form().get("pass");
+    if (!has_vault())
+        if (const auto refusal = claim_former_vault(session().text("user"), passphrase);
+            !refusal.empty())
+            return to_page(refusal);
+    const auto vault = open_vault(std::move(lock), passphrase);
     if (!vault) return to_page("vault_bad_pass");
     vault_put_key(vault->key);
     return to_page();

@@ -28,13 +28,15 @@ void check_id(const std::string& bid) {
 }  // namespace
 
 IncomingFile::IncomingFile() {
-    need(1);
+    need(0);
     const auto index = Vault().folder.status(INDEX);
     if (index && index->st_size > LONGEST_INDEX) throw ValueError(t("vault_full"));
 }
 
-void IncomingFile::need(uint64_t size) {
-    if (!room_.reserve(size)) throw ValueError(t("quota_exceeded"));
+void IncomingFile::need(uint64_t content) {
+    const Room entry = Room::exactly(4096);  // in the index, with the longest name
+    if (!room_.reserve(Room::of_file(BlobWriter::sealed_size(content)) + entry))
+        throw ValueError(t("quota_exceeded"));
 }
 
 void IncomingFile::write(std::string_view piece) {
@@ -67,7 +69,9 @@ void IncomingFile::vault_store(const std::string& name) {
         vault->folder.remove(blob_name(id));
         throw;
     }
-    storage::count_stored(storage::vault_dir_for(vault->user), blob_.size());
+    TreeSize stored = TreeSize::of_file(BlobWriter::sealed_size(blob_.size()));
+    stored.room += Room::exactly(dump_json(index[id]).size());
+    storage::count_stored(storage::vault_dir_for(vault->user), stored);
 }
 
 Response vault_download(const std::string& bid) {
@@ -111,7 +115,7 @@ Response vault_delete(const std::string& bid) {
         if (const auto status = vault->folder.status(file)) {
             vault->folder.remove(file);
             storage::count_removed(join_path(storage::vault_dir_for(vault->user), file),
-                                   {uint64_t(status->st_size), 1});
+                                   TreeSize::of_file(uint64_t(status->st_size)));
         }
         const std::string name = text_of(member(member(index, bid), "name"));
         remove_member(index, bid);

@@ -21,7 +21,7 @@ class IncomingFile {
     void vault_store(const std::string& name);  // once, after finish()
 
   private:
-    void need(uint64_t size);
+    void need(uint64_t content);
 
     Spool spool_ = new_spool(Vault().folder);
     BlobWriter blob_{spool_.fd.get()};

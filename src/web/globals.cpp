@@ -8,6 +8,7 @@
 #include "core/texts.h"
 #include "platform/http.h"
 #include "platform/router.h"
+#include "platform/strict.h"
 #include "platform/templates.h"
 #include "platform/text.h"
 #include "web/csrf.h"
@@ -22,7 +23,7 @@ constexpr const char* LOGO =
     " style=\"vertical-align:middle;flex:none\">";
 
 Templates& templates() {
-    static Templates& all = *new Templates;
+    static Templates& all = *new Templates(STRICT);
     return all;
 }
 
@@ -89,11 +90,11 @@ void add_globals(Templates& to) {
     to.add_function("my_email", plain(my_email));
     to.add_function("session_timeout_on", plain(session_timeout_enabled));
     to.add_function("bounds", lookup(bounds));
-    to.add_function("icon", lookup(icon));
-    to.add_function("t", lookup(t));
+    to.add_function("icon", lookup(icon), has_icon);
+    to.add_function("t", lookup(t), has_text);
     to.add_function("current_lang", plain(current_lang));
     to.add_value("LANGS", languages());
-    to.add_function("url_for", template_url_for);
+    to.add_function("url_for", template_url_for, has_endpoint);
     to.add_function("shows", shows);
     to.add_function("get_flashed_messages", get_flashed_messages);
 }

@@ -10,7 +10,7 @@
 
 namespace zarn::web {
 
-// Compiles all of them; before the first request. Pages also call these functions of the features.
+// Compiles all of them; after install(), before the first request. Pages also call these functions of the features.
 void load_templates(const std::map<std::string, TemplateFunction>& of_features);
 
 // Renders one template: "LOGIN" is templates/LOGIN.html; scripts keep their ending, as in "sw.js".

@@ -6,9 +6,21 @@
 
 namespace zarn::web {
 
-std::string icon(std::string_view name) {
+namespace {
+
+std::string drawing_of(std::string_view name) {
     static const json& drawings = *new json(parse_json(embedded("web/icons.json")));
-    const std::string drawing = text_of(member(drawings, name));
+    return text_of(member(drawings, name));
+}
+
+}  // namespace
+
+bool has_icon(std::string_view name) {
+    return !drawing_of(name).empty();
+}
+
+std::string icon(std::string_view name) {
+    const std::string drawing = drawing_of(name);
     if (drawing.empty()) return "";
     return "<svg viewBox=\"0 0 24 24\" width=\"19\" height=\"19\" fill=\"none\" "
            "stroke=\"currentColor\" stroke-width=\"1.9\" stroke-linecap=\"round\" "

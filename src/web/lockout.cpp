@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/clock.h"
+#include "platform/crypto.h"
 #include "platform/http.h"
 #include "web/login_log.h"
 
@@ -50,10 +51,15 @@ int FailureTable::locked_for(const std::string& key) {
     return seconds_locked(key, time);
 }
 
-void FailureTable::record_fail(const std::string& key) {
+void FailureTable::record_fail(const std::string& key, const std::optional<std::string>& password) {
+    static const std::string& salt = *new std::string(random_bytes(32));
+    const std::string wrong = password ? hmac_sha256(salt, *password) : "";
     double time = steady_now();
     std::lock_guard lock(lock_);
+    const auto found = records_.find(key);
+    if (!wrong.empty() && found != records_.end() && found->second.last == wrong) return;
     count_failure(key, time);
+    records_[key].last = wrong;
 }
 
 void FailureTable::record_ok(const std::string& key) {
@@ -84,25 +90,29 @@ int login_admit(const std::vector<std::string>& keys) {
     return sign_ins().admit(keys);
 }
 
-Claim::Claim(const std::string& door, const std::string& name)
+Claim::Claim(const std::string& door, const std::string& name, const std::string& known)
     : network_(door + "ip:" + client_network()),
-      pair_(door + "pair:" + client_network() + " " + name) {}
+      pair_(door + "pair:" + client_network() + " " + name),
+      known_(known.empty() ? "" : door + "known:" + known) {}
 
 int Claim::locked_for() const {
+    if (!known_.empty()) return login_locked_for(known_);
     return std::max(login_locked_for(network_), login_locked_for(pair_));
 }
 void Claim::failed() const {
     login_record_fail(network_);
     login_record_fail(pair_);
+    if (!known_.empty()) login_record_fail(known_);
 }
 void Claim::succeeded() const {
     login_record_ok(network_);
     login_record_ok(pair_);
+    if (!known_.empty()) login_record_ok(known_);
 }
 
 Turn Claim::one_at_a_time() const {
     static auto& attempts = *new Turns;
-    return Turn(attempts, network_);
+    return Turn(attempts, known_.empty() ? network_ : known_);
 }
 
 Turn turn_for_much_memory() {

@@ -3,6 +3,7 @@
 
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -17,7 +18,8 @@ class FailureTable {
     FailureTable(int tries, int window, int lockout)
         : tries_(tries), window_(window), lockout_(lockout) {}
     int locked_for(const std::string& key);  // seconds; 0 when it isn't locked
-    void record_fail(const std::string& key);
+    // Where it is told which password was wrong, the same once more is no new failure.
+    void record_fail(const std::string& key, const std::optional<std::string>& password = {});
     void record_ok(const std::string& key);  // forgets the key
     // Asks and counts in one step: the longest wait of these keys, or 0 and all of them are
     // counted.
@@ -28,6 +30,7 @@ class FailureTable {
         int count = 0;
         double window_start = 0;
         double locked_until = 0;
+        std::string last = {};  // what was wrong, hashed with a salt that dies with the program
     };
     int seconds_locked(const std::string& key, double time) const;
     void count_failure(const std::string& key, double time);
@@ -44,21 +47,25 @@ void login_record_fail(const std::string& key);
 void login_record_ok(const std::string& key);
 int login_admit(const std::vector<std::string>& keys);
 
-// Somebody who says who he is at the sign-in (door "") or another form that takes a password. Failures lock his network. Since a
-// success of his own clears that, they also lock this name for his network, and only a success with
-// that name clears it.
+// Somebody who says who he is at the sign-in (door "") or another form that takes a password. Failures
+// lock his network. Since a success of his own clears that, they also lock this name for his network,
+// and only a success with that name clears it.
+//
+// Whoever has proved before that he is `known` is locked by failures of his own alone. Strangers may share
+// his address, and would shut him out.
 class Claim {
   public:
-    Claim(const std::string& door, const std::string& name);  // of the current request
-    int locked_for() const;                                   // seconds
+    Claim(const std::string& door, const std::string& name,
+          const std::string& known = "");  // of the current request
+    int locked_for() const;                // seconds
     void failed() const;
     void succeeded() const;
-    // Holds his network's attempts apart: between asking, checking and counting no other can slip
+    // Holds attempts that count together apart: between asking, checking and counting no other can slip
     // through.
     Turn one_at_a_time() const;
 
   private:
-    std::string network_, pair_;
+    std::string network_, pair_, known_;
 };
 
 // For answers that take much memory while they are made: each user, or each network of guests, gets

@@ -1,12 +1,9 @@
 #include "web/login_log.h"
 
-#include <arpa/inet.h>
-
-#include <algorithm>
-
 #include "accounts/users.h"
 #include "core/constants.h"
 #include "core/db.h"
+#include "platform/clients.h"
 #include "platform/clock.h"
 #include "platform/fixed_texts.h"
 #include "platform/http.h"
@@ -60,13 +57,7 @@ std::string client_ip() {
 }
 
 std::string client_network() {
-    const std::string address = client_ip();
-    in6_addr bytes;
-    if (inet_pton(AF_INET6, address.c_str(), &bytes) != 1 || IN6_IS_ADDR_V4MAPPED(&bytes))
-        return address;
-    std::fill(bytes.s6_addr + 8, std::end(bytes.s6_addr), 0);
-    char text[INET6_ADDRSTRLEN];
-    return inet_ntop(AF_INET6, &bytes, text, sizeof text);
+    return client_at(client_ip());
 }
 
 bool is_local_ip(std::string_view address) {

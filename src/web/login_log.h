@@ -8,9 +8,8 @@
 
 namespace zarn::web {
 
-std::string client_ip();  // "?" when unknown
-// Whose guesses count together: a single connection has all addresses of an IPv6 network.
-std::string client_network();
+std::string client_ip();       // "?" when unknown
+std::string client_network();  // whose attempts count together, see platform/clients.h
 std::string parse_device(std::string_view agent);  // "Firefox · Linux"
 bool is_local_ip(std::string_view address);
 

@@ -25,6 +25,7 @@ Response update_gate(int status) {
                        {"notes", CONFIG.text("update_notes")},
                        {"avail", true},
                        {"mand", update_mandatory()},
+                       {"tried", update_tried()},
                        {"csrf", csrf_token()}},
                       status);
 }

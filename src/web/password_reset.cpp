@@ -87,6 +87,7 @@ Response reset_web(const std::string& token) {
     if (const auto problem = accounts::password_policy_error(password))
         return try_again(*user, *problem);
     accounts::set_web_password(*user, password);
+    Claim("", *user).succeeded();  // what he tried before he asked for it keeps him out no longer
     flash("Your password has been reset. Please sign in.");
     return redirect(url_for("login"));
 }

@@ -6,7 +6,9 @@
 
 #include "accounts/passwords.h"
 #include "accounts/users.h"
+#include "core/settings.h"
 #include "core/texts.h"
+#include "platform/crypto.h"
 #include "platform/log.h"
 #include "platform/router.h"
 #include "web/csrf.h"
@@ -60,12 +62,32 @@ void begin_session(const std::string& user, const json_object& record) {
     csrf_token();
 }
 
+// A browser in which somebody has signed in keeps a name of its own for him, until he has a newer password:
+// see Claim.
+constexpr const char *BROWSER = "browser", *BROWSER_PURPOSE = "known browser";
+constexpr int64_t ONE_YEAR = 31536000;
+
+std::string known_browser(const std::string& user) {
+    const auto known = open_signed(CONFIG.text("secret_key"), BROWSER_PURPOSE,
+                                   request().cookie(BROWSER), ONE_YEAR);
+    const bool is_his = known && known->at("user") == json(user) &&
+                        known->at("sev") == json(int_of(accounts::user_value(user, "sess_epoch")));
+    return is_his ? text_of(known->at("id")) : "";
+}
+
+void know_browser(Response& response, const std::string& user, const json_object& record) {
+    const json_object known{
+        {"user", user}, {"sev", int_of(member(record, "sess_epoch"))}, {"id", random_token(12)}};
+    set_cookie(response, BROWSER, sign_value(CONFIG.text("secret_key"), BROWSER_PURPOSE, known),
+               {.max_age = ONE_YEAR, .http_only = true, .secure = true});
+}
+
 }  // namespace
 
 std::optional<std::string> refuse_password(const std::string& user, const std::string& password,
                                            const std::string& wrong) {
     const std::string ip = client_ip(), user_key = "user:" + user;
-    const Claim claim("", user);
+    const Claim claim("", user, known_browser(user));
     // Asking, checking and counting hold together, or a burst of guesses passes before the first
     // counts.
     const Turn turn = claim.one_at_a_time();
@@ -111,7 +133,9 @@ Response login() {
     begin_session(user, record);
     record_login(user);
     const std::string next = request().query.get("next");
-    return redirect(is_own_path(next) ? next : url_for("index"));
+    Response response = redirect(is_own_path(next) ? next : url_for("index"));
+    know_browser(response, user, record);
+    return response;
 }
 
 Response logout() {

@@ -16,7 +16,10 @@ std::string note(const std::string& who) {
 
 void wrong(const char* who, int ago) {
     make_folders(FTP_GUESSES);
-    replace_file(note(who), format("%d %d\n", MOST_GUESSES, int64_t(steady_now()) - ago));
+    std::string lines;
+    for (size_t i = 0; i < MOST_GUESSES; i++)
+        lines += format("%d hash%d\n", int64_t(steady_now()) - ago, i);
+    replace_file(note(who), lines);
 }
 
 TEST(FtpGuesses, AreForgottenAfterFiveMinutes) {

@@ -1,3 +1,5 @@
+#include <sys/xattr.h>
+
 #include <future>
 #include <thread>
 
@@ -173,6 +175,7 @@ TEST_F(Admin, NoNumberIsGivenTwice) {
     panel.start();
     for (const double end = steady_now() + 10; steady_now() < end; ::usleep(10'000))
         if (!note_on(panel.storage, "highest-account").empty()) break;
+    EXPECT_EQ(note_on(panel.storage, "highest-account"), number("next"));
     const std::string second = number("next"), tool = "/usr/local/sbin/userdel";
     replace_file(tool, "#!/bin/sh\n/usr/sbin/userdel \"$@\"\nkill -9 $PPID\n", 0755);
     EXPECT_THROW(alice.post("/users/delete", {{"username", "next"}}), std::runtime_error);
@@ -274,6 +277,51 @@ TEST_F(Admin, AccountsOnAnotherHostAreNeverOpenAndKeepTheirGroup) {
     const std::string wanted = "laptop:tg-alice 640";
     EXPECT_EQ(owner_soon(at("alice/laptop/backup"), wanted), wanted);
     run({"groupdel", "others"});
+}
+
+// Numbers are other people's there, so each account gets one that another had; and a copy without notes
+// and ACLs has brought the folder.
+TEST_F(Admin, AccountsThatShareAFolderGoOnStoringThereOnAnotherHost) {
+    run({"chmod", "755", parent_path(panel.storage)});
+    const std::vector<std::string> names{"alone", "first", "second"};
+    for (const std::string& name : names) add(alice, name, name == "alone" ? "own" : "both");
+    const auto stores = [&](const std::string& name, const std::string& file) {
+        const auto user = split(entry(name), ":");
+        return run({"setpriv", "--reuid=" + user.at(2), "--regid=" + user.at(3), "--clear-groups",
+                    "sh", "-c", "umask 027; echo x >>\"$0\"", at("alice/both/" + file)})
+            .ok();
+    };
+    EXPECT_TRUE(stores("first", "old") && stores("second", "old"));
+    // What the tenant has put beside them in the panel.
+    make_folders(at("alice/web"));
+    for (const char* file : {"alice/letter", "alice/web/site"}) replace_file(at(file), "x", 0640);
+    run({"chgrp", "tg-alice", at("alice/letter"), at("alice/web")});
+    run({"chgrp", "www-data", at("alice/web/site")});  // that number is the same on every host
+
+    panel.kill();
+    const auto user = split(entry("alone"), ":");
+    for (const std::string& name : names) run({"userdel", name});
+    run({"groupdel", "tg-alice"});
+    ASSERT_TRUE(run({"groupadd", "-g", user.at(3), "people"}).ok());
+    ASSERT_TRUE(run({"useradd", "-u", user.at(2), "-g", "people", "anna"}).ok());
+    remove_file(USERLIST_FILE);
+    set_note(panel.storage, "highest-account", "");
+    const std::string both = at("alice/both"), acl = "system.posix_acl_default";
+    ASSERT_EQ(::removexattr(both.c_str(), acl.c_str()), 0);
+    replace_file("/etc/machine-id", "one more");
+    panel.start();
+    const std::string letter = "root:tg-alice 640";
+    EXPECT_EQ(owner_soon(at("alice/letter"), letter), letter);
+    EXPECT_EQ(owner(at("alice/web")), "root:tg-alice 755");
+    EXPECT_EQ(owner(at("alice/web/site")), "root:www-data 640");
+    for (const double end = steady_now() + 10; steady_now() < end; ::usleep(10'000))
+        if (::getxattr(both.c_str(), acl.c_str(), nullptr, 0) > 0) break;
+    ::usleep(200'000);  // the folder is opened before what lies in it
+    EXPECT_TRUE(stores("first", "old") && stores("second", "old"));
+    EXPECT_TRUE(stores("first", "new") && stores("second", "new"));
+    EXPECT_TRUE(stores("second", "newer") && stores("first", "newer"));
+    run({"userdel", "anna"});
+    run({"groupdel", "people"});
 }
 
 // Without any of them in its list, a host passes for one that has just got the settings of its twin.
@@ -382,9 +430,8 @@ TEST_F(Admin, ANewFolderInAnothersHomeGoesToTheNewAccount) {
 // An administrator brings a file back from a copy.
 TEST_F(Admin, WhatRootPutIntoAHomeIsTheAccountsAfterEachStart) {
     add(alice, "laptop");
-    make_folders(at("alice/laptop/back"));
     for (const char* name : {"first", "second"}) {
-        const std::string file = at("alice/laptop/back/") + name;
+        const std::string file = at("alice/laptop/") + name;
         replace_file(file, "x", 0600);
         panel.kill();
         panel.start();

@@ -92,6 +92,7 @@ TEST_F(Tenants, AreMadeOnceThereIsRoomForTheirSettings) {
 
 // Whoever reads that it failed goes on with what was, and so does the next start.
 TEST_F(Tenants, StayAsTheyWereWhenAChangeCantBeSaved) {
+    panel.may_fail = true;
     add("acme");
     Client tenant = panel.signed_in("acme");
     const Values language{{"form", "logging"}, {"logging_enable", "on"}};
@@ -444,7 +445,7 @@ TEST_F(Tenants, KeepTheirLinksWhenTheClockIsSetBack) {
     EXPECT_EQ(panel.client().get(url.substr(url.find("/dl/"))).status, 200);
 }
 
-// Nobody can open that vault any more: its passphrase went with its tenant.
+// That vault opens with its own passphrase only, which the next one of that name doesn't know.
 TEST_F(Tenants, HaveNothingOfAFormerVaultOrOfLinksIntoAFormerHome) {
     add("acme");
     Client former = panel.signed_in("acme");

@@ -47,6 +47,8 @@ test("backups and cameras go on, whatever strangers try", async (t) => {
   const line = () => run("ss", "-Htn", "dst", `${address}:21`).match(/10\.77\.0\.1:\d+/)?.[0];
   await until(() => inside("ls", "/storage/acme/acme-nas").trim(), "picture", 20);
   const cameras = line();
+  const service = inside("systemctl", "show", "-P", "MainPID", "vsftpd").trim();
+  assert.equal(inside("nsenter", "-t", service, "-m", "ls", "-A", "/etc/quenlo"), "", "who breaks into the FTP service finds the settings");
 
   await t.test("programs that keep their TLS session store and restore, older TLS is refused", async () => {
     mkdirSync(join(work, "backup/deep"), { recursive: true });
@@ -82,12 +84,12 @@ test("backups and cameras go on, whatever strangers try", async (t) => {
   });
 
   await t.test("one address can't take all places of the front end", async () => {
-    let open = 0;
     const greeting = Buffer.from("16030102000100", "hex");
     const silent = Array.from({ length: 2500 }, () =>
-      net.connect({ port: 8443, host: address, localAddress: stranger }, function () { open++; this.write(greeting); }).on("error", () => {}));
+      net.connect({ port: 8443, host: address, localAddress: stranger }, function () { this.write(greeting); }).on("error", () => {}));
     await new Promise((done) => setTimeout(done, 3000));
     assert.equal(await status(`${url}/healthz`), "200");
+    const open = silent.filter((each) => !each.connecting && !each.destroyed).length;
     assert.ok(open > 250 && open <= 300, `${open} got in`);
     // Where there is no packet filter, they don't stay for long either.
     await until(() => run("ss", "-Htn", "state", "established", "src", stranger).trim(), "", 40);

@@ -106,9 +106,18 @@ panelTest("a receiver that knows none of our messages plays, pauses and resumes 
   makeFilms(panel);
   const tv = new Tv(panel, { speaks: false });
   const phone = await tv.phone("/browse/", { user: "alice" });
+  await phone.evaluate(() => { window.noTv = true; });
   await openFilm(phone);
+  await phone.locator("#castbtn").waitFor({ state: "hidden" });
+  await phone.waitForFunction("settled");
+  await phone.evaluate(() => { window.noTv = false; });  // somebody switches it on
   await button(phone, "Cast to TV").click();
   await button(phone, "Stop casting").waitFor();
+  await until(async () => await time(tv) > 0, "the film");
+  let beats = 0;
+  tv.page.on("request", (request) => { beats += request.url().endsWith("/cast/beat"); });
+  await tv.page.clock.runFor(45e3);  // after that the panel takes a silent film for one that has ended
+  await until(() => beats > 1, "the TV's reports");
   await phone.locator("#tvtime input").fill("500");
   await until(async () => await time(tv) >= 60, "the middle of the film");
   await phone.click("#playpause");

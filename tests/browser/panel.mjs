@@ -5,7 +5,8 @@
 //       await panel.picture(page, "browse");
 //     });
 //
-// A test also fails when a page complained on its console.
+// A test also fails when a page complained on its console, and when somebody was told that "something
+// went wrong": people need to hear what they did wrong, or what is missing.
 // ./test browser runs these files on a private host and says where the pictures are.
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
@@ -86,6 +87,9 @@ export function panelTest(name, settings, body, system) {
     try {
       await body(panel);
       assert.deepEqual(panel.complaints, []);
+      const answered = panel.log().split("\n");
+      for (const [, request, reason] of panel.log().matchAll(/unhandled error on (.*)\n *(.*)/g))
+        assert.ok(!answered.includes(`${request} 500`), `${request}: something went wrong, ${reason}`);
     } catch (error) {
       console.log(panel.log());
       throw error;

@@ -192,6 +192,7 @@ panelTest("whoever sends a form comes back to where he was", {
   await page.locator(".flash.err", { hasText: "Could not create folder" }).waitFor();
   await page.waitForLoadState();
   assert.equal(await page.inputValue("#newfolder"), "200.txt");
+  assert.equal(await page.locator("th[aria-sort]").count(), 0, "nobody has sorted the list");
   await page.goto("/scheduler/new");
   await page.fill("[name=name]", "My job");
   await page.fill("textarea", "echo one");

@@ -40,6 +40,7 @@ export class Tv {
       this.page = await this.panel.open("/healthz", { extraHTTPHeaders: { "X-Forwarded-For": this.address }, serviceWorkers: "block" });
       await this.page.context().route("https://www.gstatic.com/**", (route) => route.fulfill(script(receiverFramework)));
       await this.page.exposeFunction("castHub", (name, ...values) => this[name](...values));
+      await this.page.clock.install();
       await this.page.goto("/cast/receiver");
     }
     return this.join(page, this.sid);
@@ -139,7 +140,7 @@ function senderFramework() {
   const context = events({
     setOptions: (options) => { window.castOptions = options; },
     getCurrentSession: () => session,
-    getCastState: () => session ? "CONNECTED" : "NOT_CONNECTED",
+    getCastState: () => session ? "CONNECTED" : window.noTv ? "NO_DEVICES_AVAILABLE" : "NOT_CONNECTED",
     endCurrentSession: () => session?.endSession(),
     requestSession: async () => {
       if (window.nobodyChooses) throw "cancel";

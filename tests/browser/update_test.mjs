@@ -26,6 +26,8 @@ panelTest("an update that fails can be tried again", waiting, async (panel) => {
   assert.notEqual(await page.textContent("#perr"), "");
   assert.equal(await page.textContent("#pstep"), "Update failed");
   await panel.picture(page, "update-failed");
+  await Promise.all([page.waitForRequest("**/update/apply"), page.click("#go")]);
+  await page.waitForSelector("#go:has-text('Try again')");
   await page.click("button:has-text('Skip for now')");
   await page.goto("/settings");
   await page.waitForSelector("text=failing for 5 day(s)");

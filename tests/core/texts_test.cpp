@@ -37,10 +37,10 @@ TEST(Catalogue, HasEveryTextInBothLanguages) {
     }
 }
 
-TEST(Catalogue, FallsBackToEnglishThenToTheKey) {
+TEST(Catalogue, FallsBackToEnglishAndToNothingElse) {
     EXPECT_EQ(t_in("nav_files", "ro"), "Fișiere");
     EXPECT_EQ(t_in("nav_files", "de"), "Files");
-    EXPECT_EQ(t_in("err_418_t", "ro"), "err_418_t");
+    EXPECT_THROW(t_in("err_418_t", "ro"), std::logic_error);
     EXPECT_TRUE(has_text("err_404_t"));
     EXPECT_FALSE(has_text("err_418_t"));
 }

@@ -382,6 +382,8 @@ TEST_F(Folders, ThatOthersDependOnStay) {
     EXPECT_EQ(move_all(admin, {"alice", "alice/backups", "alice/backups/laptop"}, "plain"),
               "Nothing moved — 3 item(s) could not be moved.");
     EXPECT_EQ(rename(admin, "plain", "alice.vault"), "Invalid folder name.");
+    EXPECT_EQ(rename(admin, "plain", "datastore7"),
+              "That name is reserved for storage datastores.");
 }
 
 TEST_F(Folders, AreMadeRenamedAndMovedByTheFormsOfThePages) {

@@ -272,7 +272,19 @@ TEST_F(UploadLinks, CountAgainstTheQuotaOfTheirMaker) {
     panel.start();
     EXPECT_EQ(send(link, "a.txt", std::string(60'000, 'x')), "400 quota");
     EXPECT_EQ(send(link, "a.txt", std::string(200000, 'x')), "413 quota");
-    EXPECT_EQ(send(link, "a.txt", std::string(500, 'x')), "200 ok");
+    int stored = 0;
+    while (send(link, "a.txt", std::string(500, 'x')) == "200 ok") stored++;
+    EXPECT_EQ(stored, 11);  // each takes 4 KB, as the folder does
+    EXPECT_FALSE(alice.get("/").has("Your FTP access is suspended"));
+}
+
+// A link for little lets nobody fill the quota of its maker with empty files.
+TEST_F(UploadLinks, CountSmallFilesAsTheQuotaDoes) {
+    const std::string link = make({{"max_mb", "1"}});
+    change(link, "used_bytes", 1048576 - 2 * 4096);
+    for (const char* told : {"200 ok", "200 ok", "400 toobig"})
+        EXPECT_EQ(send(link, "a.txt", "x"), told);
+    EXPECT_TRUE(guest.get(link).has("reached its limit"));
 }
 
 TEST_F(UploadLinks, LockOutWhoGuessesTheirPassword) {
@@ -283,7 +295,12 @@ TEST_F(UploadLinks, LockOutWhoGuessesTheirPassword) {
     EXPECT_EQ(told(guest.post(link + "/check", {}, right)), "200 ");
     EXPECT_EQ(send(link, "a.txt", "x", right), "200 ok");
 
-    for (int i = 0; i < 10; i++) EXPECT_EQ(told(guest.post(link + "/check", {}, wrong)), "401 pw");
+    // A page from before a change of the password brings the old one with each of its files.
+    for (int i = 0; i < 12; i++) EXPECT_EQ(send(link, "a.txt", "x", wrong), "401 pw");
+    EXPECT_EQ(told(guest.post(link + "/check", {}, right)), "200 ");
+    const auto guess = [](int i) { return Headers{{"X-Upload-Password", format("guess %d", i)}}; };
+    for (int i = 0; i < 10; i++)
+        EXPECT_EQ(told(guest.post(link + "/check", {}, guess(i))), "401 pw");
     const Reply locked = guest.post(link + "/check", {}, right);
     EXPECT_EQ(told(locked), "429 locked");
     EXPECT_NEAR(double(int_of(member(locked.as_json(), "retry_after"))), 297, 3);
@@ -292,9 +309,10 @@ TEST_F(UploadLinks, LockOutWhoGuessesTheirPassword) {
     {
         std::vector<std::jthread> burst;
         for (int i = 0; i < 6; i++)
-            burst.emplace_back([&, client = guest]() mutable {
+            burst.emplace_back([&, i, client = guest]() mutable {
                 for (int n = 0; n < 4; n++)
-                    guesses += told(client.post(other + "/check", {}, wrong)) == "401 pw";
+                    guesses +=
+                        told(client.post(other + "/check", {}, guess(i * 4 + n))) == "401 pw";
             });
     }
     EXPECT_EQ(guesses, 10);

@@ -194,6 +194,13 @@ TEST_F(Uploads, ThatArriveTogetherKeepWithinTheQuota) {
                           {{"base", storage::path_token("in")}, {"xhr", "1"}})
                   .status,
               200);
+    // Nor do the folders around a file pass it.
+    std::string deep;
+    for (int i = 0; i < 130; i++) deep += "d/";
+    const Reply dropped =
+        client.upload("/upload?xhr=1&base=&relpath=" + deep + "a.txt", {{"a", ""}});
+    EXPECT_TRUE(dropped.has("Storage quota exceeded")) << dropped.body;
+    EXPECT_FALSE(exists(at("alice/d")));
 }
 
 TEST_F(Uploads, AreTakenInNowhereElse) {

@@ -70,7 +70,7 @@ class Firewall : public ::testing::Test {
             ASSERT_EQ(
                 bind(listeners_.back().get(), reinterpret_cast<const sockaddr*>(&all), sizeof all),
                 0);
-            listen(listeners_.back().get(), 100);
+            listen(listeners_.back().get(), 1000);
         }
     }
     void TearDown() override {
@@ -354,6 +354,12 @@ TEST_F(Firewall, NoListComesBackAfterItWasSwitchedOff) {
 TEST_F(Firewall, OneAddressCantTakeThePlacesOfAllWhetherItIsOnOrOff) {
     const std::string is_limited =
         "for tool in iptables ip6tables; do test $($tool -S INPUT | grep -c connlimit) = 1; done";
+    for (const auto& [tool, bits] :
+         {std::pair("iptables", 32), {"ip6tables", 48}})  // an older panel's
+        sh(format(
+            "%s -A INPUT ! -i lo -p tcp --syn -m multiport ! --dports 21,40000:40100 -m connlimit "
+            "--connlimit-above 300 --connlimit-mask %d -j REJECT --reject-with tcp-reset",
+            tool, bits));
     apply_net_hardening();
     EXPECT_EQ(refusal_of([&] { sh(is_limited); }), "");
     ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"10.9.0.2/32"}, "?")));
@@ -363,6 +369,52 @@ TEST_F(Firewall, OneAddressCantTakeThePlacesOfAllWhetherItIsOnOrOff) {
     EXPECT_EQ(refusal_of([&] { sh(is_limited); }), "");
     fw_disable();
     EXPECT_EQ(refusal_of([&] { sh(is_limited); }), "");
+}
+
+// Connections that begin in the name of 10.9.0.3 and are never answered keep nobody out of there, and
+// those that are open still count.
+TEST_F(Firewall, NobodyIsShutOutInHisOwnName) {
+    apply_net_hardening();
+    const auto outside = [](const char* script) {
+        const RunResult done = run({"ip", "netns", "exec", "outside", "python3", "-c", script});
+        EXPECT_TRUE(done.ok()) << done.err;
+        return trim(done.out);
+    };
+    sh("ip netns exec outside iptables -A OUTPUT -p tcp --tcp-flags RST RST -j DROP");
+    outside(R"(
+import socket, struct, time
+line = socket.socket(socket.AF_INET, socket.SOCK_RAW, socket.IPPROTO_TCP)
+line.bind(("10.9.0.3", 0))
+ends = socket.inet_aton("10.9.0.3") + socket.inet_aton("10.9.0.1") + struct.pack("!HH", 6, 20)
+for port in range(20000, 21000):
+    head = lambda check: struct.pack("!HHIIBBHHH", port, 4711, 1, 0, 5 << 4, 2, 1000, check, 0)
+    total = sum(struct.unpack("!16H", ends + head(0)))
+    total = (total & 0xffff) + (total >> 16)
+    line.sendto(head(~(total + (total >> 16)) & 0xffff), ("10.9.0.1", 0))
+    time.sleep(0.001)
+)");
+    EXPECT_EQ(guests(), EVERYBODY);
+    const std::string open = outside(R"(
+import socket, time
+lines = []
+for _ in range(400):
+    line = socket.socket()
+    line.setblocking(False)
+    line.connect_ex(("10.9.0.1", 80))
+    lines.append(line)
+    time.sleep(0.002)
+time.sleep(2)
+def is_open(line):
+    try:
+        line.send(b"x")
+        time.sleep(0.001)
+        return line.getsockopt(socket.SOL_SOCKET, socket.SO_ERROR) == 0
+    except OSError:
+        return False
+print(sum(map(is_open, lines)))
+)");
+    // Those that asked before may have a place for a moment longer.
+    EXPECT_NEAR(double(parse_int(open).value_or(0)), 296, 4);
 }
 
 TEST_F(Firewall, AFilterForIPv6ThatDoesntWorkIsInNobodysWayWithoutIPv6) {

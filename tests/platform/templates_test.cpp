@@ -16,9 +16,11 @@ const json_object VALUES = parse_json(R"({
                                .as_object();
 
 struct Page : Templates {
-    Page() {
+    explicit Page(bool strict = false) : Templates(strict) {
         add_value("VERSION", "2.55");
-        add_function("t", [](auto& arguments, auto&) { return arguments.at(0); });
+        add_function(
+            "t", [](auto& arguments, auto&) { return arguments.at(0); },
+            [](std::string_view key) { return key != "nothing"; });
         add_function("session", [](auto&, auto&) { return json{{"user", "ana"}}; });
         add_function("url_for", [](auto& arguments, auto& named) {
             return json("/" + text_of(arguments.at(0)) + "?" + dump_json(named));
@@ -29,16 +31,16 @@ struct Page : Templates {
     }
 };
 
-std::string render(std::string_view text) {
-    Page page;
+std::string render(std::string_view text, bool strict = false) {
+    Page page(strict);
     page.add_template("page.html", text);
     page.compile();
     return page.render("page.html", VALUES);
 }
 
-std::string error_of(std::string_view text) {
+std::string error_of(std::string_view text, bool strict = false) {
     try {
-        return "no error: " + render(text);
+        return "no error: " + render(text, strict);
     } catch (const ValueError& error) {
         return error.what();
     }
@@ -190,6 +192,8 @@ TEST(Templates, NameTheLineOfAnError) {
         {"{% for x in words if x %}", "page.html:1: '%}' expected before 'if'"},
         {"\n{{ tt('x') }}", "page.html:2: there is no macro or function 'tt'"},
         {"\n{% include 'row.css' %}", "page.html:2: there is no template 'row.css'"},
+        {"{% if zero %}\n{{ t('x' if five else 'nothing') }}{% endif %}",
+         "page.html:2: 't' knows no 'nothing'"},
         // While rendering
         {"a\n{{ none + 1 }}", "page.html:2: can't add nothing"},
         {"{% for a, b in words %}{% endfor %}", "page.html:1: the loop has 2 names for 1 values"},
@@ -202,6 +206,18 @@ TEST(Templates, NameTheLineOfAnError) {
          "page.html:1: macros or includes call each other without end"},
     };
     for (auto& [text, expected] : CASES) EXPECT_EQ(error_of(text), expected) << text;
+}
+
+TEST(Templates, MissNothingWhereTheyAreStrict) {
+    const Case CASES[] = {
+        {"{{ nobody }}", "page.html:1: there is no value 'nobody'"},
+        {"{% if not nobody %}x{% endif %}", "page.html:1: there is no value 'nobody'"},
+        {"\n{{ size.fre }}", "page.html:2: there is nothing to print"},
+        {"{{ nobody|default('x') }}{{ nobody is defined }}{{ none }}{{ 'x' if zero }}"
+         "{% if size.fre %}x{% endif %}",
+         "no error: xFalse"},
+    };
+    for (auto& [text, expected] : CASES) EXPECT_EQ(error_of(text, true), expected) << text;
 }
 
 }  // namespace

@@ -70,7 +70,8 @@ TEST_F(HelpBook, ADamagedPictureStopsOnlyTheBook) {
     for (const std::string& damaged :
          {picture.substr(0, picture.size() / 2), bent, std::string("?")}) {
         replace_file(own / "login.png", damaged);
-        const Panel panel;
+        Panel panel;
+        panel.may_fail = true;
         wait_until([&] {
             return panel.log().find("WARNING help pdf prewarm: login.png can't be shown") !=
                    std::string::npos;

@@ -84,7 +84,7 @@ TEST_F(Reports, CountWhatEachAccountHolds) {
         << page;
     EXPECT_NE(page.find("Files per FTP account many 3 few 1 "), page.npos) << page;
     const std::string pdf = pdf_text(admin.get("/reports/pdf").body);
-    for (const char* row : {"many alice 3 3.0 KB", "few alice 1 1.0 KB", "bob tenant — — —"})
+    for (const char* row : {"many alice 3 16.0 KB", "few alice 1 4.0 KB", "bob tenant — — —"})
         EXPECT_NE(join(split_words(pdf), " ").find(row), pdf.npos) << row << "\n" << pdf;
     for (const char* name : {"few", "many"}) run({"userdel", "-f", name});
 }

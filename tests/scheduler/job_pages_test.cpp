@@ -302,6 +302,7 @@ TEST_F(JobPages, OfYesterdayUndoNothing) {
 
 // They may be what fills the disk.
 TEST_F(JobPages, SuspendsJobsWhereThatCantBeSaved) {
+    panel.may_fail = true;
     testing::make_read_only(panel.data);
     EXPECT_EQ(admin.post("/scheduler/suspend").status, 500);
     EXPECT_TRUE(admin.get("/scheduler").has("Job execution is suspended"));

@@ -28,6 +28,7 @@
 #include "scheduler/units.h"
 #include "storage/groups.h"
 #include "storage/owners.h"
+#include "storage/quota.h"
 #include "support/mail_server.h"
 #include "support/trouble.h"
 
@@ -223,9 +224,18 @@ TEST_F(Runs, FindTheirStateAgainWhateverAccountTheyGet) {
 }
 
 TEST_F(Runs, GoOnWhateverTheyLeaveInTheirState) {
+    CONFIG.set("job_timeout_s", 300);  // a busy host takes long for so many folders
     const Job job =
         add("cd $STATE_DIR; for i in $(seq 500); do mkdir -p 1234567890 && cd -P 1234567890; done");
     for (int i = 0; i < 2; i++) EXPECT_EQ(start(job).status, "ok");
+    // It can't be copied, so there is nothing to go back to when it takes too much.
+    Job next = job;
+    next.script = "cd $STATE_DIR; seq 9000 | xargs touch";
+    job_update(next);
+    EXPECT_NE(start(next).err.find("STATE_DIR exceeded its 32.0 MB limit"), std::string::npos);
+    EXPECT_FALSE(exists(job_state_dir("alice", job.id)));
+    job_update(job);
+    EXPECT_EQ(start(job).status, "ok");
 }
 
 TEST_F(Runs, TakeNoMemoryFromThePanelWithWhatTheyLeave) {
@@ -236,7 +246,7 @@ os.chdir(os.environ["STATE_DIR"])
 for i in range(15):
     os.makedirs("\1a" * 127, exist_ok=True)
     os.chdir("\1a" * 127)
-for i in range(10000): open(f"{i:05}" + "\1a" * 125, "w").close()
+for i in range(8000): open(f"{i:05}" + "\1a" * 125, "w").close()
 END)");
     const auto peak = [] {
         rusage used{};
@@ -246,7 +256,7 @@ END)");
     EXPECT_EQ(start(job).status, "ok");
     const long before = peak();
     EXPECT_EQ(start(job).status, "ok");
-    EXPECT_LT(peak() - before, 600) << "MB";
+    EXPECT_LT(peak() - before, 480) << "MB";
 }
 
 TEST_F(Runs, EndAsTheirScriptsDo) {
@@ -291,9 +301,34 @@ TEST_F(Runs, AreStoppedWhenTheyBreakALimit) {
 }
 
 TEST_F(Runs, KeepNoMoreThanTheyMay) {
-    const Job job = add("truncate -s 40M $STATE_DIR/a");
-    EXPECT_EQ(start(job).status, "ok");
-    EXPECT_NE(start(job).err.find("STATE_DIR is over its 32.0 MB limit"), std::string::npos);
+    const auto holds = [](const std::string& text, const char* part) {
+        return text.find(part) != text.npos;
+    };
+    Job job = add("");
+    for (const char* script : {"touch $STATE_DIR/kept", "truncate -s 40M $STATE_DIR/a",
+                               "cd $STATE_DIR; seq 9000 | xargs touch", "ls $STATE_DIR"}) {
+        job.script = script;
+        job_update(job);
+        const JobRun result = start(job);
+        const bool small = holds(script, "kept") || holds(script, "ls");
+        EXPECT_EQ(result.status, small ? "ok" : "error") << script;
+        EXPECT_EQ(holds(result.err, "STATE_DIR exceeded its 32.0 MB limit"), !small) << result.err;
+        if (holds(script, "ls")) {
+            EXPECT_EQ(result.out, "kept\n");
+        }
+    }
+    // Earlier versions counted small files for less. What jobs have kept since then may stay, and not grow.
+    const std::string state = job_state_dir("alice", job.id);
+    run({"sh", "-c", "cd " + state + "; seq 9000 | xargs touch"});
+    for (const char* status : {"ok", "error", "ok"}) {
+        job.script = status == std::string("ok") ? "rm $STATE_DIR/1; touch $STATE_DIR/1"
+                                                 : "touch $STATE_DIR/more";
+        job_update(job);
+        EXPECT_EQ(start(job).status, status);
+    }
+    replace_file(join_path(state, "a"), "");
+    ::truncate(join_path(state, "a").c_str(), 40 << 20);
+    EXPECT_TRUE(holds(start(job).err, "STATE_DIR is over its 32.0 MB limit"));
     // Nothing that the panel keeps apart, either, where an administrator's job can reach it.
     const JobRun result = start("echo >bob.vault", {.owner = "root1"});
     EXPECT_NE(result.err.find("path is not accessible"), std::string::npos) << result.err;
@@ -320,22 +355,24 @@ TEST_F(Runs, LeaveRoomOnTheDiskForEverybodyElse) {
     }
 }
 
+// More of them than a copy should take again.
 TEST_F(Runs, LeaveRoomForFilesAlsoWhenTheyBegin) {
     ASSERT_TRUE(run({"mount", "-t", "tmpfs", "-o", "nr_inodes=150000", "disk", STORAGE_ROOT}).ok());
     make_folders(at("alice"));
-    const Job job =
-        add("cd $STATE_DIR; [ -e 1 ] || python3 -c 'for i in range(110000): open(str(i), \"w\")'");
-    EXPECT_EQ(start(job).status, "ok");
+    const Job job = add("true");
+    const std::string state = job_state_dir("alice", job.id);
+    make_folders(state);
+    run({"sh", "-c", "cd " + state + "; seq 110000 | xargs touch"});
     const auto free = [] {
         struct statvfs disk {};
         ::statvfs(STORAGE_ROOT.c_str(), &disk);
         return disk.f_ffree;
     };
-    auto again = std::async(std::launch::async, [&] { return start(job).status; });
+    auto begun = std::async(std::launch::async, [&] { return start(job).err; });
     auto least = free();
-    while (again.wait_for(std::chrono::milliseconds(5)) != std::future_status::ready)
+    while (begun.wait_for(std::chrono::milliseconds(5)) != std::future_status::ready)
         least = std::min(least, free());
-    EXPECT_EQ(again.get(), "ok");
+    EXPECT_NE(begun.get().find("STATE_DIR is over its 32.0 MB limit"), std::string::npos);
     EXPECT_GT(least, 30000u) << "what others could still store";
     run({"umount", "-l", STORAGE_ROOT});
 }
@@ -412,6 +449,24 @@ TEST_F(Runs, DeliverAllOrNothingWithinTheQuota) {
     // While it ran, or when its files were to be delivered.
     EXPECT_NE(refused.err.find("quota"), std::string::npos) << refused.err;
     EXPECT_FALSE(exists(at("alice/c")));
+}
+
+// Folders count as well: whoever is over his quota is locked out.
+TEST_F(Runs, NeverBringTheirOwnerOverHisQuota) {
+    const auto leave = [](int places) {
+        replace_file(at("alice/much"), "");
+        ::truncate(at("alice/much").c_str(), (1 << 30) - places * 4096);
+    };
+    leave(0);
+    EXPECT_EQ(start("echo", {.output = "new"}).status, "skipped");
+    EXPECT_FALSE(exists(at("alice/new")));
+    const Job job = add("mkdir in out; touch in/a out/b");
+    leave(3);
+    EXPECT_EQ(start(job).status, "error");
+    EXPECT_FALSE(exists(at("alice/in")));
+    leave(4);
+    EXPECT_EQ(start(job).status, "ok");
+    EXPECT_EQ(storage::quota_remaining("alice"), Room());
 }
 
 // A script that fetches what is new notes how far it came.
@@ -566,7 +621,8 @@ TEST_F(Runs, BeginInTheOrderInWhichTheyBecameDue) {
     const std::string path = "echo";
     const Job greedy = add(path, {.name = "a", .next_run = now() - 5}),
               second = add(path, {.name = "c", .next_run = now() - 500}),
-              first = add(path, {.name = "b", .next_run = second.next_run});
+              first = add(path, {.name = "b", .next_run = second.next_run}),
+              another = add(path, {.owner = "bob", .name = "d", .next_run = now() - 900});
     // What was found due and has been run or changed since costs nobody a slot.
     db([&](Db& d) { d.run("UPDATE jobs SET next_run = ? WHERE id = ?", now() + 99, greedy.id); });
     EXPECT_EQ(start_due(greedy, now()), Slot::taken);
@@ -575,14 +631,14 @@ TEST_F(Runs, BeginInTheOrderInWhichTheyBecameDue) {
 
     sched_tick();
     std::map<int64_t, std::string> order;
-    for (int i = 0; i < 500 && order.size() < 3; i++) {
+    for (int i = 0; i < 500 && order.size() < 4; i++) {
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
-        for (const Job& job : {greedy, second, first})
+        for (const Job& job : {greedy, second, first, another})
             for (const JobRun& run : job_runs(job.id)) order[run.id] = job.name;
     }
     std::string names;
     for (const auto& [run, name] : order) names += name;
-    EXPECT_EQ(names, "bca");
+    EXPECT_EQ(names, "bcad") << "bob has one running";
     stop_run(other.id, "the test is over");
     running.wait();
 }

@@ -333,6 +333,7 @@ TEST(Settings, WhatCantBeSavedIsntInForceEither) {
     Panel panel({{"logging_enabled", true},
                  {"quota_vault_notice", {"alice"}},
                  {"web_users", {{"alice", Panel::user("alice", "tenant")}}}});
+    panel.may_fail = true;
     Client admin = panel.signed_in("admin");
     EXPECT_EQ(save(admin, {{"form", "cast"}, {"cast_app_id", "X"}}), "Cast settings saved.");
     const std::string before = dump_json(panel.settings()), data = panel.data,

@@ -301,9 +301,9 @@ TEST_F(Accounts, QuotasReadWhatIsStored) {
                                                 {nullptr, 0},
                                                 {1e300, uint64_t(1e9) * uint64_t(GB)}}) {
         alice_has("quota_gb", quota);
-        EXPECT_EQ(storage::user_quota_bytes("alice"), bytes) << dump_json(quota);
+        EXPECT_EQ(storage::user_quota_bytes("alice"), Room::exactly(bytes)) << dump_json(quota);
     }
-    EXPECT_EQ(storage::user_quota_bytes("root1"), 0u);
+    EXPECT_FALSE(storage::user_quota_bytes("root1"));
     EXPECT_EQ(storage::quota_remaining("root1"), std::nullopt);
 }
 
@@ -417,15 +417,15 @@ TEST_F(Accounts, MillionsOfFilesKeepNobodyWaiting) {
     storage::with_quota_lock([] {});
 
     file("dora/a", 300);
-    EXPECT_EQ(storage::user_storage_bytes("dora"), 300u);
+    EXPECT_EQ(storage::usage_of_user("dora").bytes, 300u);
     storage::count_again(at("dora"));
     counting.emplace(at("dora/many"));
-    upload =
-        std::async(std::launch::async, [] { return storage::room_for("dora").reserve(90'000); });
+    upload = std::async(std::launch::async,
+                        [] { return storage::room_for("dora").reserve(Room::exactly(90'000)); });
     ASSERT_EQ(upload.wait_for(std::chrono::seconds(10)), std::future_status::ready);
     EXPECT_TRUE(upload.get());
     counting.reset();
-    EXPECT_EQ(storage::user_storage_bytes("dora"), 300u);
+    EXPECT_EQ(storage::usage_of_user("dora").bytes, 300u);
 }
 
 TEST_F(Accounts, ADiskThatIsAwayEndsNoSuspension) {

@@ -42,9 +42,9 @@ struct Usages : ::testing::Test {
     // As an upload does it.
     static bool store(const std::string& name, size_t bytes) {
         Reservation room = room_for("alice");
-        if (!room.reserve(bytes)) return false;
+        if (!room.reserve(Room::of_file(bytes))) return false;
         file("alice/" + name, bytes);
-        count_stored(at("alice"), bytes);
+        count_stored(at("alice"), TreeSize::of_file(bytes));
         return true;
     }
 };
@@ -75,11 +75,11 @@ TEST_F(Usages, TellWhatWasThereWhenTheyWereAskedFor) {
             for (int j = 0; j < 20; j++) {
                 file("alice/new/" + std::to_string(i) + "/" + std::to_string(j), 1);
                 const uint64_t least = ++written;
-                EXPECT_GE(user_storage_bytes("alice"), least);
+                EXPECT_GE(usage_of_user("alice").bytes, least);
             }
         });
     for (auto& writer : writers) writer.join();
-    EXPECT_EQ(user_storage_bytes("alice"), 160u);
+    EXPECT_EQ(usage_of_user("alice").bytes, 160u);
 }
 
 // However long a busy host takes for it: an administrator may have freed an account over SSH.
@@ -101,7 +101,7 @@ TEST_F(Usages, StayTrueWhileTheyAreYoung) {
         open_file(at("alice/many/" + std::to_string(i)), O_CREAT | O_WRONLY);
     EXPECT_EQ(usage_of(at("alice")).bytes, 0u);
     file("alice/many/new", 7);
-    count_stored(at("alice/many"), 7);
+    count_stored(at("alice/many"), TreeSize::of_file(7));
     EXPECT_EQ(usage_of(at("alice"), AN_HOUR).bytes, 7u);
     EXPECT_EQ(usage_of(at("alice")).bytes, 7u);
     EXPECT_EQ(usage_of(at("bob")).bytes, 0u);
@@ -110,13 +110,13 @@ TEST_F(Usages, StayTrueWhileTheyAreYoung) {
     EXPECT_EQ(usage_of(at("bob"), AN_HOUR).bytes, 7u);
     EXPECT_EQ(usage_of(at("alice"), AN_HOUR).files, 0u);
     remove_file(at("bob/new"));
-    count_removed(at("bob/new"), {7, 1});
+    count_removed(at("bob/new"), TreeSize::of_file(7));
     EXPECT_EQ(usage_of(at("bob"), AN_HOUR).bytes, 0u);
     EXPECT_EQ(usage_of({at("alice"), at("bob")})[1].files, 20'000u);
     // Nobody has seen it yet, as it came past the panel.
     file("alice/backup", 9);
     remove_file(at("alice/backup"));
-    count_removed(at("alice/backup"), {9, 1});
+    count_removed(at("alice/backup"), TreeSize::of_file(9));
     EXPECT_EQ(usage_of({at("alice"), at("bob")}, AN_HOUR)[0].bytes, 0u);
     remove_tree(at("bob"));
     count_again(at("bob"));
@@ -131,17 +131,29 @@ TEST_F(Usages, FitExactlyAndBackupsOverFtpCount) {
     alice_may_store(10 * BLOCK);
     file("alice/a", 3 * BLOCK);
     file("alice.vault/b", 2 * BLOCK);
-    EXPECT_FALSE(quota_would_exceed("alice", 5 * BLOCK));
-    EXPECT_TRUE(quota_would_exceed("alice", 5 * BLOCK + 1));
+    EXPECT_FALSE(quota_would_exceed("alice", Room::exactly(5 * BLOCK)));
+    EXPECT_TRUE(quota_would_exceed("alice", Room::exactly(5 * BLOCK + 1)));
     EXPECT_TRUE(store("c", 4 * BLOCK));
-    EXPECT_FALSE(quota_would_exceed("alice", BLOCK));
-    EXPECT_TRUE(quota_would_exceed("alice", BLOCK + 1));
+    EXPECT_FALSE(quota_would_exceed("alice", Room::exactly(BLOCK)));
+    EXPECT_TRUE(quota_would_exceed("alice", Room::exactly(BLOCK + 1)));
     remove_file(at("alice/c"));  // past the panel, over FTP
-    EXPECT_FALSE(quota_would_exceed("alice", 5 * BLOCK));
+    EXPECT_FALSE(quota_would_exceed("alice", Room::exactly(5 * BLOCK)));
     file("alice/d", 5 * BLOCK + 1);
     count_again(at("alice"));
-    EXPECT_TRUE(quota_would_exceed("alice", 0));
-    EXPECT_FALSE(quota_would_exceed("admin", 1'000'000));
+    EXPECT_TRUE(quota_would_exceed("alice", Room()));
+    EXPECT_FALSE(quota_would_exceed("admin", Room::exactly(1'000'000)));
+}
+
+// A photo is refused, and then small files come: they were accepted until nobody could fetch his backups.
+TEST_F(Usages, AreNeverPassedByWhatThePanelAccepts) {
+    alice_may_store(5 * BLOCK);
+    EXPECT_FALSE(store("photo", 30'000));
+    int stored = 0;
+    while (store(std::to_string(stored), 100)) stored++;
+    EXPECT_EQ(stored, 5);
+    EXPECT_FALSE(tenant_quota_status("alice").over);
+    // Anybody can claim any length.
+    EXPECT_TRUE(quota_would_exceed("alice", Room::of_file(UINT64_MAX)));
 }
 
 // Millions of them would take all places for files on the disk, and nobody's backups arrive.
@@ -150,36 +162,36 @@ TEST_F(Usages, CountEmptyFilesAndFoldersAgainstTheQuota) {
     for (int i = 0; i < 40; i++) make_folders(at("alice/" + std::to_string(i)));
     for (int i = 0; i < 60; i++) EXPECT_TRUE(store(std::to_string(i) + ".txt", 0)) << i;
     EXPECT_FALSE(tenant_quota_status("alice").over);
-    EXPECT_FALSE(quota_would_exceed("alice", 0));
+    EXPECT_FALSE(quota_would_exceed("alice", Room()));
     make_folders(at("alice/0/1"));
     const QuotaStatus status = tenant_quota_status("alice");
     EXPECT_TRUE(status.over);
-    EXPECT_EQ(status.used_h, "0 B") << "sizes are those that people know";
-    EXPECT_TRUE(quota_would_exceed("alice", 0));
+    EXPECT_EQ(status.used_h + " of " + status.cap_h, "404.0 KB of 400.0 KB");
+    EXPECT_TRUE(quota_would_exceed("alice", Room()));
 }
 
 TEST_F(Usages, AreAskedForOnceInAWhileByWhatIsArriving) {
     int asked = 0;
-    Reservation upload("a place", [&](Patience) { return asked++, 100'000; });
+    Reservation upload("a place", [&](Patience) { return asked++, Room::exactly(100'000); });
     for (int size = 1000; size <= 100'000; size += 1000)
-        EXPECT_TRUE(upload.reserve(uint64_t(size)));
+        EXPECT_TRUE(upload.reserve(Room::exactly(uint64_t(size))));
     EXPECT_LT(asked, 10);
-    EXPECT_FALSE(upload.reserve(100'001));
+    EXPECT_FALSE(upload.reserve(Room::exactly(100'001)));
 }
 
 TEST_F(Usages, WhatIsOnItsWayTakesRoom) {
     alice_may_store(1000);
     Reservation first = room_for("alice");
-    EXPECT_TRUE(first.reserve(400));
+    EXPECT_TRUE(first.reserve(Room::exactly(400)));
     {
         Reservation second = room_for("alice");
-        EXPECT_TRUE(second.reserve(500));
-        EXPECT_FALSE(second.reserve(601));
-        EXPECT_TRUE(second.reserve(600));
-        EXPECT_FALSE(first.reserve(401));
-        EXPECT_TRUE(first.reserve(400));
+        EXPECT_TRUE(second.reserve(Room::exactly(500)));
+        EXPECT_FALSE(second.reserve(Room::exactly(601)));
+        EXPECT_TRUE(second.reserve(Room::exactly(600)));
+        EXPECT_FALSE(first.reserve(Room::exactly(401)));
+        EXPECT_TRUE(first.reserve(Room::exactly(400)));
     }
-    EXPECT_TRUE(first.reserve(1000));
+    EXPECT_TRUE(first.reserve(Room::exactly(1000)));
 }
 
 TEST_F(Usages, FilesThatArriveTogetherFillAQuotaAndNoMore) {
@@ -191,7 +203,7 @@ TEST_F(Usages, FilesThatArriveTogetherFillAQuotaAndNoMore) {
                 continue;
         });
     for (auto& sender : senders) sender.join();
-    EXPECT_EQ(user_storage_bytes("alice"), 100 * BLOCK);
+    EXPECT_EQ(user_storage_bytes("alice"), Room::exactly(100 * BLOCK));
 }
 
 }  // namespace

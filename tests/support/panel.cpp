@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 #include <curl/curl.h>
 #include <fcntl.h>
+#include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/prctl.h>
 #include <sys/socket.h>
@@ -10,6 +11,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -289,6 +291,20 @@ Panel::Panel(const json_object& settings)
     chmod(root_.path.c_str(), 0755);  // accounts of the panel reach their homes through it
     write_text(data + "/config.json", dump_json(settings_), 0600);
     start();
+}
+
+Panel::~Panel() {
+    kill();
+    if (may_fail) return;
+    const std::vector<std::string> lines = split(output(), "\n");
+    const std::string error = "unhandled error on ";
+    for (size_t i = 0; i < lines.size(); i++) {
+        const size_t at = lines[i].find(error);
+        if (at == std::string::npos) continue;
+        const std::string request = lines[i].substr(at + error.size());
+        EXPECT_EQ(std::ranges::count(lines, request + " 500"), 0)
+            << "Something went wrong: " << lines[i + 1];
+    }
 }
 
 void Panel::start() {

@@ -102,8 +102,12 @@ class Panel {
     // `settings` are merged over those of a fresh installation, web users one by one. Returns when
     // /healthz answers; throws with the panel's last words when it doesn't start.
     explicit Panel(const json_object& settings = {});
-    ~Panel() { kill(); }
+    ~Panel();
     Panel(const Panel&) = delete;
+
+    // Whether "something went wrong" is an answer that the test wants to see. Any other test fails by it:
+    // people need to hear what they did wrong, or what is missing.
+    bool may_fail = false;
 
     const std::string program;  // its path
     std::string url;            // "http://127.0.0.1:40123"

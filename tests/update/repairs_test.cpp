@@ -102,6 +102,9 @@ TEST_F(Repairs, BringTheHostUpToDate) {
 
     payload("deploy/watchdog/zarn-watchdog.dist", "zarn-watchdog", 0);
     payload("deploy/ntp/zarn-ntp-sync.dist", "more", 0);
+    const std::string half_made = std::string(TOOLS) + "/zarn-watchdog.new";  // before a power cut
+    make_folders(half_made);
+    replace_file(half_made + "/zarn-watchdog", "an old one", 0755);
     std::atomic<bool> done = false;
     auto missed = std::async(std::launch::async, [&] {
         int times = 0;
@@ -113,6 +116,7 @@ TEST_F(Repairs, BringTheHostUpToDate) {
     EXPECT_EQ(missed.get(), 0) << "an old one is there until the new one is";
     EXPECT_EQ(real_path("/usr/local/sbin/zarn-watchdog"),
               std::string(TOOLS) + "/zarn-watchdog/zarn-watchdog");
+    EXPECT_EQ(read_file("/usr/local/sbin/zarn-watchdog"), "#!/bin/sh\nexit 0\n");
     EXPECT_TRUE(is_file(std::string(TOOLS) + "/zarn-ntp-sync/more"));
     EXPECT_EQ(list_folder(TOOLS).size(), 2u);
     EXPECT_EQ(commands(), "systemctl daemon-reload\n");
@@ -221,6 +225,7 @@ TEST_F(Repairs, GiveTenantsTimeWhoseFilesCountMoreThanBefore) {
     for (const char* name : {"small", "large"}) users[name].as_object()["quota_gb"] = 0.0001;
     for (int i = 0; i < 50; i++) make_folders(join_path(STORAGE_ROOT, format("small/%d", i)));
     CONFIG.set("web_users", users);
+    CONFIG.set("quota_grace_days", 0);
     repair_small_files();
     const json after = CONFIG.get("web_users");
     EXPECT_NEAR(real_of(member(member(after, "small"), "quota_grace_until")), now() + 604800, 60);
@@ -245,15 +250,36 @@ TEST_F(Repairs, GiveBackWhatRootMadeInPeoplesHomes) {
     const auto id = [](const char* name) { return ::getpwnam(name)->pw_uid; };
     replace_file(FSTAB, format("UUID=0 %s ext4 nofail 0 0\n", inner));
     EXPECT_THROW(repair_web_folder_owners(), OsError);
-    EXPECT_EQ(status(inner + "/deep/b").st_uid, 0u) << "what lies there isn't the account's";
+    for (const std::string& file : {outer + "/a", inner + "/deep/b"})
+        EXPECT_EQ(status(file).st_uid, 0u) << "what lies there isn't the account's, or goes twice";
     replace_file(FSTAB, "");
-    EXPECT_EQ(repair_web_folder_owners(), "re-owned 2 entries");
+    EXPECT_EQ(repair_web_folder_owners(), "re-owned 3 entries");
     EXPECT_EQ(status(outer + "/a").st_uid, id("carol-nas"));
     EXPECT_EQ(status(outer + "/a").st_mode & 07777, 0640u);
     EXPECT_EQ(status(inner + "/deep/b").st_uid, id("carol-pc"));
     EXPECT_EQ(status(inner + "/deep").st_mode & 07777, 0750u);
     for (const std::string& kept : {inner, secret, outer + "/link"})
         EXPECT_EQ(status(kept).st_uid, 0u) << kept;
+
+    // From now on root may keep things there, and the host's own are never the account's.
+    const std::string site = outer + "/site", rules = outer + "/rules", photos = folder / "photos";
+    make_folders(photos + "/deep");
+    replace_file(photos + "/deep/one", "x");
+    run({"cp", "-a", photos, outer});
+    make_folders(rules + "/deep");
+    make_folders(folder / "www/deep");
+    for (const std::string& file : {rules + "/text", folder / "www/deep/page", outer + "/back"})
+        replace_file(file, "x");
+    run({"chown", "www-data", folder / "www"});
+    make_folders(site);
+    run({"chown", "carol-nas", site});
+    ASSERT_TRUE(run({"mount", "--bind", folder / "www", site}).ok());
+    EXPECT_EQ(repair_restored_files(), "re-owned 4 entries; root keeps " + rules);
+    for (const std::string& mine : {outer + "/photos", outer + "/photos/deep/one", outer + "/back"})
+        EXPECT_EQ(status(mine).st_uid, id("carol-nas")) << mine;
+    for (const std::string& kept : {rules, rules + "/text", site + "/deep", site + "/deep/page"})
+        EXPECT_EQ(status(kept).st_uid, 0u) << kept;
+    run({"umount", site});
     for (const char* name : {"carol-nas", "carol-pc", "elsewhere"}) run({"userdel", name});
 }
 

@@ -282,15 +282,15 @@ TEST_F(Vaults, KeepToTheQuota) {
     const std::string over =
         "Storage quota exceeded — this upload would put you over your limit. Delete some files or "
         "ask an administrator to raise your quota.";
-    leave(1000);
-    EXPECT_EQ(text_of(member(store("a", std::string(1001, 'x')).as_json(), "msg")), over);
+    leave(2 * 4096 - 1);  // a file and its entry in the index
+    EXPECT_EQ(text_of(member(store("a", std::string(1000, 'x')).as_json(), "msg")), over);
     EXPECT_TRUE(on_disk(".tv").empty());
     // What is too much never fills the disk, where others have their backups.
     EXPECT_EQ(text_of(member(store("a", std::string(2 << 20, 'x')).as_json(), "msg")), over);
+    leave(2 * 4096);
     EXPECT_EQ(store("a", std::string(1000, 'x')).status, 200);
-    leave(0);
     EXPECT_EQ(store("b", "").status, 400);
-    leave(8000);
+    leave(4 * 4096 - 1);
     const std::string block(4096, 'x');
     EXPECT_EQ(alice.said(alice.upload("/vault/upload", {{"first", block, "files"},
                                                         {"second", block, "files"},
@@ -342,6 +342,37 @@ TEST_F(Vaults, AreNotGivenToTheNextTenantOfThatName) {
     EXPECT_TRUE(panel.signed_in("alice").get("/vault").has("/vault/create"));
 }
 
+// Whoever comes back has his passphrase; whoever only has the name can't even be in his way.
+TEST_F(Vaults, OpenAgainForTheirDeletedOwner) {
+    create(FIRST, FIRST);
+    store("a", "one");
+    const std::string names = read_file(index);
+    replace_file(index, names.substr(0, names.rfind('{')));  // as earlier versions wrote it
+    Client admin = panel.signed_in("admin");
+    admin.post("/tenants/delete", {{"username", "alice"}, {"purge", "0"}});
+    ASSERT_TRUE(run({"mv", panel.storage + "/alice", panel.storage + "/kept"}).ok());
+    admin.post("/tenants/add", {{"username", "alice"},
+                                {"password", Panel::password_of("alice")},
+                                {"email", "alice@example.com"},
+                                {"quota_gb", "1"}});
+    alice = panel.signed_in("alice");
+    EXPECT_EQ(unlock(alice, SECOND), "Wrong passphrase.");
+    EXPECT_EQ(create(SECOND, SECOND), "Vault created and unlocked.");
+    EXPECT_EQ(unlock(alice, FIRST), "Wrong passphrase.");
+    alice.post("/vault/lock");
+    alice.submit(alice.get("/vault"), "/vault/reset");
+    for (int guess = 0; guess < 8; guess++) unlock(alice, SECOND);
+    EXPECT_EQ(unlock(alice, FIRST), "Too many attempts. Wait a few minutes and try again.");
+    panel.kill();
+    panel.start();
+    alice = panel.signed_in("alice");
+    EXPECT_EQ(alice.said(alice.submit(alice.get("/vault"), "/vault/unlock", {{"pass", FIRST}})),
+              "");
+    EXPECT_EQ(contents(alice), (std::map<std::string, std::string>{{"a", "one"}}));
+    EXPECT_EQ(member(panel.settings(), "vaults_retired"), json_array{});
+    EXPECT_FALSE(exists(panel.storage + "/alice.1.vault"));
+}
+
 TEST_F(Vaults, FetchFilesFromTheWeb) {
     constexpr const char* PUBLIC = "93.184.216.34";
     ASSERT_TRUE(run({"ip", "addr", "replace", format("%s/32", PUBLIC), "dev", "lo"}).ok());
@@ -376,6 +407,7 @@ TEST_F(Vaults, FetchFilesFromTheWeb) {
 }
 
 TEST_F(Vaults, TellWhatWasDamaged) {
+    panel.may_fail = true;
     create(FIRST, FIRST);
     const std::string large(600000, 'x');
     ASSERT_EQ(store("large", large).status, 200);
@@ -734,6 +766,7 @@ TEST_F(Vaults, SurviveAKilledPassphraseChange) {
 
 // What only the panel's memory knows is gone at its next start, with all that was stored under it.
 TEST_F(Vaults, AreNeverUnderAPassphraseThatWasNotSaved) {
+    panel.may_fail = true;
     const std::string data = panel.data;
     const auto without_saving = [&](const auto& action) {
         testing::make_read_only(data);

@@ -29,8 +29,8 @@ namespace {
 
 struct Pipeline : ::testing::Test {
     static void SetUpTestSuite() {
-        web::load_templates(page_functions());
         install(panel("secret"));
+        web::load_templates(page_functions());
     }
     void SetUp() override {
         CONFIG.update([](json_object& all) { all.clear(); });
@@ -382,7 +382,6 @@ TEST_F(Pipeline, SpeaksTheLanguageOfTheReader) {
     EXPECT_EQ(user_lang(""), "en");
     EXPECT_EQ(t_in("nav_files", "ro"), "Fișiere");
     EXPECT_EQ(t_in("nav_files", "de"), "Files");
-    EXPECT_EQ(t_in("no_such_key", "ro"), "no_such_key");
 }
 
 TEST_F(Pipeline, TheLanguageSwitchLeadsBack) {

@@ -14,8 +14,8 @@ namespace {
 
 struct Shell : ::testing::Test {
     static void SetUpTestSuite() {
-        web::load_templates(page_functions());
         install(panel("secret"));
+        web::load_templates(page_functions());
     }
     void SetUp() override {
         CONFIG.update([](json_object& all) {
@@ -88,7 +88,7 @@ TEST_F(Shell, OffersWhatTheUserMayUse) {
                  "upload_links_enabled", "scheduler_enabled", "streaming_enabled"})
             CONFIG.set(name, c.switches);
         const Visit visit(c.user, c.endpoint);
-        const Response page = web::page("FORGOT");
+        const Response page = web::page("CHANGE_PW");
         EXPECT_EQ(links(page, "sb"), c.sidebar) << c.endpoint;
         EXPECT_EQ(links(page, "bnav"), c.bottom) << c.endpoint;
     }
@@ -97,16 +97,16 @@ TEST_F(Shell, OffersWhatTheUserMayUse) {
 TEST_F(Shell, ShowsMessagesAsTextAndOnce) {
     const Visit visit("");
     flash("<script>alert('&')</script>", "warn");
-    EXPECT_TRUE(has(web::page("FORGOT"), "&lt;script&gt;alert(&#39;&amp;&#39;)&lt;/script&gt;"));
-    EXPECT_FALSE(has(web::page("FORGOT"), "alert("));
+    EXPECT_TRUE(has(web::page("CHANGE_PW"), "&lt;script&gt;alert(&#39;&amp;&#39;)&lt;/script&gt;"));
+    EXPECT_FALSE(has(web::page("CHANGE_PW"), "alert("));
 }
 
 TEST_F(Shell, AsksForAMissingEmail) {
     const std::string banner = "Please add an email";
     const Visit visit("tim");
-    EXPECT_FALSE(has(web::page("FORGOT"), banner));
+    EXPECT_FALSE(has(web::page("CHANGE_PW"), banner));
     CONFIG.set("web_users", {{"tim", {{"email", ""}}}});
-    EXPECT_TRUE(has(web::page("FORGOT"), banner));
+    EXPECT_TRUE(has(web::page("CHANGE_PW"), banner));
     EXPECT_TRUE(has(web::render_error(404), banner));
 }
 
@@ -120,7 +120,7 @@ TEST_F(Shell, AMandatoryUpdateTakesThePlaceOfAdministratorsPages) {
     const std::string update = "Update this server to stay protected";
     const auto shows_update = [&](const char* user, const char* endpoint) {
         const Visit visit(user, endpoint);
-        return has(web::page("FORGOT"), update);
+        return has(web::page("CHANGE_PW"), update);
     };
     EXPECT_TRUE(shows_update("ann", "settings"));
     EXPECT_FALSE(shows_update("ann", "fw_confirm_route"));

@@ -144,8 +144,8 @@ double cost_of_guess(const std::string& name) {
 
 // An answer that comes at once would tell that there is no such name.
 TEST(SignIn, TakesItsTimeForNamesThatDontExist) {
-    load_templates(page_functions());
     install(panel("secret"));
+    load_templates(page_functions());
     CONFIG.set("web_users", {{"admin", {{"hash", "scrypt:damaged"}}},  // has no costs to copy
                              {"alice", {{"hash", accounts::generate_password_hash("x")}}}});
     const double known = cost_of_guess("alice"), unknown = cost_of_guess("nobody");
@@ -153,17 +153,32 @@ TEST(SignIn, TakesItsTimeForNamesThatDontExist) {
     EXPECT_LT(unknown, known * 2);
 }
 
+// Somebody in the same office, or another customer behind the one address of their provider.
+TEST(SignIn, IsOpenToWhoeverHasSignedInThereWhateverHisNeighboursDo) {
+    const Panel panel = with_tenant();
+    const auto locks = [&](Client& guesser, const std::string& user) {
+        for (int i = 0; i < 8; i++) sign_in(guesser, user, "wrong");
+        return sign_in(guesser, user, Panel::password_of(user)).has("Too many attempts.");
+    };
+    Client alice = panel.signed_in("alice"), neighbour = panel.client();
+    alice.get("/logout?_csrf=" + alice.csrf());
+    EXPECT_TRUE(locks(neighbour, "alice"));
+    EXPECT_EQ(sign_in(alice, "alice", Panel::password_of("alice")).status, 302);
+    EXPECT_TRUE(locks(alice, "admin")) << "this browser knows only alice";
+    EXPECT_TRUE(locks(alice, "alice")) << "it has no more guesses than others";
+}
+
 // Whoever has IPv6 at home has more addresses than anybody could lock.
 TEST(SignIn, LocksAWholeIpv6Network) {
     const Panel panel;
     Client client = panel.client();
     for (int i = 0; i < 8; i++) {
-        client.address = format("2001:db8:1:2:%x::%d", i, i);
+        client.address = format("2001:db8:1:%x::%d", i, i);
         EXPECT_TRUE(sign_in(client, format("nobody%d", i), "wrong").has("Invalid username")) << i;
     }
-    client.address = "2001:db8:1:2::99";
+    client.address = "2001:db8:1:99::99";
     EXPECT_TRUE(sign_in(client, "admin", Panel::password_of("admin")).has("Too many attempts."));
-    client.address = "2001:db8:1:3::99";
+    client.address = "2001:db8:2::99";
     EXPECT_EQ(sign_in(client, "admin", Panel::password_of("admin")).status, 302);
 }
 
@@ -204,9 +219,10 @@ TEST(SignIn, IsKeptOnlyWhereNobodyIsSignedOutForIdling) {
         const Reply reply = client.post("/login", {{"username", "admin"},
                                                    {"password", Panel::password_of("admin")},
                                                    {"remember", remember}});
-        EXPECT_EQ(reply.headers.get("Set-Cookie").find("Max-Age=2592000") != std::string::npos,
-                  kept)
-            << reply.headers.get("Set-Cookie");
+        std::string session;
+        for (const auto& [name, value] : reply.headers.fields())
+            if (value.starts_with("session=")) session = value;
+        EXPECT_EQ(session.find("Max-Age=2592000") != session.npos, kept) << session;
     }
 }
 
@@ -268,11 +284,13 @@ TEST(SignIn, StepsOwedComeInTheirOrder) {
 // Somebody has to get in and mend the disk.
 TEST(SignIn, OwesNothingThatCantBeSaved) {
     Panel panel = with_tenant({}, {{"must_change_pw", true}});
+    panel.may_fail = true;
     testing::make_read_only(panel.data);
     Client client = panel.client();
     sign_in(client, "alice", Panel::password_of("alice"));
     const std::string password = "correct horse";
-    EXPECT_EQ(client.post("/change-password", {{"new1", password}, {"new2", password}}).status, 500);
+    EXPECT_EQ(client.post("/change-password", {{"new1", password}, {"new2", password}}).status,
+              500);
     sign_in(client, "alice", password);
     EXPECT_EQ(client.get("/").location(), "/terms");
     EXPECT_EQ(client.post("/terms").status, 500);
@@ -412,8 +430,8 @@ TEST(SignIn, IdleSessionsEnd) {
 
 TEST(ForgottenPassword, IsSetThroughTheMailedLinkOnce) {
     MailServer mail;
-    const Panel panel =
-        with_tenant({{"smtp", mail.settings()}, {"public_url", "https://box.example/"}});
+    Panel panel = with_tenant({{"smtp", mail.settings()}, {"public_url", "https://box.example/"}});
+    panel.may_fail = true;
     Client client = panel.client();
     for (const char* name : {"alice", "nobody"}) {
         const Reply sent = client.submit(client.get("/forgot"), "", {{"username", name}});
