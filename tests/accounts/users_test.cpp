@@ -95,12 +95,13 @@ TEST_F(WebUsers, ResetTokensWorkOnceAndSideBySide) {
     EXPECT_EQ(reset_token_user(other), "zoe");
 
     // For an hour, as the mails say, whatever the clock does.
+    const std::string late = make_reset_token("zoe");
     testing::set_clock_ahead(-86400);
     testing::pass_time(3590);
-    EXPECT_EQ(reset_token_user(other), "zoe");
+    EXPECT_EQ(reset_token_user(late), "zoe");
     testing::pass_time(20);
-    EXPECT_EQ(reset_token_user(other), std::nullopt);
-    EXPECT_EQ(pop_reset_token(other), std::nullopt);
+    EXPECT_EQ(reset_token_user(late), std::nullopt);
+    EXPECT_EQ(pop_reset_token(late), std::nullopt);
     testing::set_clock_ahead(0);
     testing::pass_time(-3610);
 }

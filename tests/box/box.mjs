@@ -18,7 +18,7 @@ export const install = () => inside(...INSTALL);
 export const installLater = () => insideLater(...INSTALL);
 export const address = "10.77.0.2", url = `https://${address}:8443`;
 
-export const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--disable-quic"] });
+export const browser = await chromium.launch({ executablePath: "/usr/bin/chromium-headless-shell", args: ["--disable-quic"] });
 // Without service workers, whose requests no test could hold back.
 export const open = async (baseURL = url) => {
   const context = await browser.newContext({ ignoreHTTPSErrors: true, baseURL, serviceWorkers: "block" });

@@ -133,7 +133,7 @@ export async function startPanel(settings, { fill = () => {}, root: system = "/"
   }
 
   if (!browser?.isConnected()) browser = await chromium.launch({
-    executablePath: "/usr/bin/chromium",
+    executablePath: "/usr/bin/chromium-headless-shell",
     args: ["--disable-quic", "--disable-background-networking", "--disable-component-update",
            "--overscroll-history-navigation=0"],  // a finger's way across the page leads nowhere else
   }).catch((error) => {
