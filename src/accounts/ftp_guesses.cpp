@@ -4,7 +4,6 @@
 
 #include <set>
 #include <string>
-#include <thread>
 
 #include "platform/clock.h"
 #include "platform/files.h"
@@ -51,15 +50,7 @@ void note_ftp_guesses() {
 }
 
 void start_guess_watch() {
-    start_thread("ftp-guesses", [] {
-        for (;; std::this_thread::sleep_for(std::chrono::seconds(5))) {
-            try {
-                note_ftp_guesses();
-            } catch (...) {
-                log_exception("could not look at the wrong FTP passwords");
-            }
-        }
-    });
+    start_watch("ftp-guesses", std::chrono::seconds(5), note_ftp_guesses);
 }
 
 }  // namespace zarn::accounts

@@ -16,7 +16,6 @@
 #include "storage/ftp_accounts.h"
 #include "storage/ownership.h"
 #include "storage/paths.h"
-#include "storage/quota.h"
 #include "storage/sizes.h"
 #include "storage/usage.h"
 #include "web/forms.h"
@@ -62,9 +61,6 @@ std::string checked_home(const std::string& folder) {
     if (storage::is_datastore_path(path))
         throw ValueError(
             "An FTP account can't be homed on a datastore. Use a subfolder inside it.");
-    const Room missing = storage::room_for_folder(path);
-    if (missing && storage::quota_would_exceed(session().text("user"), missing))
-        throw ValueError(t("quota_full"));
     return path;
 }
 

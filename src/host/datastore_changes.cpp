@@ -279,14 +279,7 @@ void guard_storage() {
 }
 
 void start_storage_guard() {
-    if (!datastores_enabled()) return;
-    start_thread("storage-guard", [] {
-        for (;; std::this_thread::sleep_for(seconds(5))) try {
-                guard_storage();
-            } catch (const std::exception& error) {
-                log_warning("storage guard: %s", error);
-            }
-    });
+    if (datastores_enabled()) start_watch("storage-guard", seconds(5), guard_storage);
 }
 
 }  // namespace zarn::host

@@ -235,7 +235,9 @@ class Copy {
     void remove_source() {
         std::sort(marks_.begin(), marks_.end());
         auto copied = [&](const struct stat& status) {
-            return std::binary_search(marks_.begin(), marks_.end(), mark_of(status));
+            // A folder stays by itself when anything in it does.
+            return S_ISDIR(status.st_mode) ||
+                   std::binary_search(marks_.begin(), marks_.end(), mark_of(status));
         };
         if (!remove(from_, name_, copied))
             log_warning(

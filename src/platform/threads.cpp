@@ -21,6 +21,16 @@ void start_thread(const std::string& name, std::function<void()> work) {
     }).detach();
 }
 
+void start_watch(const std::string& name, std::chrono::seconds pause, void (*look)()) {
+    start_thread(name, [=] {
+        for (;; std::this_thread::sleep_for(pause)) try {
+                look();
+            } catch (...) {
+                log_exception("%s failed", name);
+            }
+    });
+}
+
 void start_and_wait(const std::string& name, std::function<void()> work,
                     std::chrono::seconds at_most) {
     auto end = std::make_shared<std::promise<void>>();  // broken when the work throws

@@ -9,6 +9,9 @@ namespace zarn {
 
 void start_thread(const std::string& name, std::function<void()> work);
 
+// Does it now and after each pause, for as long as the program runs, whatever goes wrong.
+void start_watch(const std::string& name, std::chrono::seconds pause, void (*look)());
+
 // Waits for the work, but no longer than that: then it goes on behind.
 void start_and_wait(const std::string& name, std::function<void()> work,
                     std::chrono::seconds at_most);

@@ -11,7 +11,6 @@
 #include <map>
 #include <memory>
 #include <set>
-#include <thread>
 
 #include "accounts/users.h"
 #include "accounts/validate.h"
@@ -191,13 +190,7 @@ void start_disk_watch() {
     std::vector<std::string> needed = watched_disks();
     std::erase_if(needed, [](const std::string& disk) { return !is_within(STORAGE_ROOT, disk); });
     wait_for_disks(needed);
-    start_thread("disk-watch", [] {
-        for (;; std::this_thread::sleep_for(std::chrono::seconds(5))) try {
-                watch_disks();
-            } catch (...) {
-                log_exception("disk watch failed");
-            }
-    });
+    start_watch("disk-watch", std::chrono::seconds(5), watch_disks);
 }
 
 bool is_on_missing_disk(const std::string& path) {

@@ -174,22 +174,16 @@ void shorten_vault_notice() {
 std::atomic<bool> sweep_at_once = false;
 
 // Beside the sweeper, which a disk that stops answering must not hold up.
-void watch_places() {
+void look_at_places() {
     constexpr double MANY = 0.05;  // of all places on a disk
-    double before = 0, looked = -QUOTA_SWEEP_SECS;
-    for (;; std::this_thread::sleep_for(std::chrono::seconds(2))) {
-        try {
-            double free = 0;
-            for (const auto& [disk, share] : places_for_files()) free += share;
-            const bool vanish = free < before - MANY;
-            if (vanish) sweep_at_once = true;
-            if (!vanish && steady_now() < looked + QUOTA_SWEEP_SECS) continue;
-            before = free;
-            looked = steady_now();
-        } catch (...) {
-            log_exception("could not look at the places for files");
-        }
-    }
+    static double before = 0, looked = -QUOTA_SWEEP_SECS;
+    double free = 0;
+    for (const auto& [disk, share] : places_for_files()) free += share;
+    const bool vanish = free < before - MANY;
+    if (vanish) sweep_at_once = true;
+    if (!vanish && steady_now() < looked + QUOTA_SWEEP_SECS) return;
+    before = free;
+    looked = steady_now();
 }
 
 void run_sweeper() {
@@ -385,7 +379,7 @@ void sweep_quotas() {
 
 void start_quota_sweeper() {
     start_thread("quota-sweeper", run_sweeper);
-    start_thread("places-for-files", watch_places);
+    start_watch("places-for-files", std::chrono::seconds(2), look_at_places);
 }
 
 std::vector<std::string> quota_vault_alert() {

@@ -1,7 +1,5 @@
 #include "update/checker.h"
 
-#include <unistd.h>
-
 #include <cmath>
 #include <mutex>
 
@@ -92,16 +90,8 @@ std::optional<int> update_check_stale_days() {
 }
 
 void start_update_checker() {
-    if (UPDATE_DISABLED) return;
-    start_thread("update-checker", [] {
-        for (;; ::sleep(LOOK_EVERY)) {
-            try {
-                update_check();
-            } catch (const std::exception& error) {  // the settings couldn't be saved
-                log_warning("update: %s", error);
-            }
-        }
-    });
+    if (!UPDATE_DISABLED)
+        start_watch("update-checker", std::chrono::seconds(LOOK_EVERY), [] { update_check(); });
 }
 
 }  // namespace zarn::update

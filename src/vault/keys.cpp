@@ -3,7 +3,6 @@
 #include <chrono>
 #include <map>
 #include <mutex>
-#include <thread>
 
 #include "platform/clock.h"
 #include "platform/http.h"
@@ -97,12 +96,10 @@ void drop_keys_of(std::string_view user) {
 }
 
 void start_key_sweeper() {
-    start_thread("vault keys", [] {
-        for (;; std::this_thread::sleep_for(std::chrono::minutes(1))) {
-            std::lock_guard lock(unlocked().lock);
-            std::erase_if(unlocked().by_token,
-                          [](const auto& entry) { return entry.second.ends < steady_now(); });
-        }
+    start_watch("vault keys", std::chrono::minutes(1), [] {
+        std::lock_guard lock(unlocked().lock);
+        std::erase_if(unlocked().by_token,
+                      [](const auto& entry) { return entry.second.ends < steady_now(); });
     });
 }
 

@@ -134,7 +134,7 @@ client.storbinary("STOR of-a-script", io.BytesIO(b"x"))`, address, name, word);
   await t.test("an FTP session that gets out of its home finds nothing to change or to steal", async () => {
     inside("sed", "-i", "/pam_ftp_home/d", "/etc/pam.d/zarnstorage-ftp");
     await assert.rejects(ftpSession(accounts.acme), "nothing keeps it in its home");
-    inside("sh", "-c", "sed -i /^local_root/d /etc/vsftpd.conf; systemctl restart vsftpd");  // now it gets out
+    inside("sh", "-c", "sed -i /^local_root/d /etc/vsftpd.conf; systemctl restart vsftpd; until ss -Hltn sport = :21 | grep -q .; do sleep 0.1; done");  // now it gets out
     inside("mkdir", "-p", "-m", "700", "/storage/.zarn-jobs/acme");
     const { say, end } = await ftpSession(accounts.acme);
     await say("MKD sub");
