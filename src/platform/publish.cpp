@@ -538,7 +538,9 @@ void finish_move(const std::string& real_path, const std::string& target) {
             remove_copied(entry.folder, std::string(entry.name), to, std::string(entry.path));
             return true;
         });
-        remove_tree(real_path, [](const struct stat&) { return false; });  // the empty folders
+        remove_tree(real_path, [](const struct stat& status) {  // the empty folders
+            return S_ISDIR(status.st_mode);
+        });
     } else {
         remove_copied(place, base_name(real_path), Folder(parent_path(target)), base_name(target));
     }

@@ -24,12 +24,15 @@ namespace {
 
 // The real path. What is missing of it is made, for whom it belongs to; the storage of a deleted
 // tenant isn't.
-std::string make_output_folder(const std::string& jail, const std::string& relative) {
+std::string make_output_folder(const std::string& jail, const std::string& relative,
+                               const std::optional<Room>& room = {}) {
     const std::string top = storage::top_of(join_path(jail, relative));
     if (storage::is_datastore_name(top) && !is_folder(join_path(STORAGE_ROOT, top)))
         throw ValueError(format("output folder %r uses a reserved datastore name", top));
     const std::string folder = storage::safe_subpath(relative, jail);
     if (!is_folder(jail)) throw ValueError("the owner has no storage folder");
+    if (room && *room < storage::room_for_folder(folder))
+        throw QuotaExceeded("storage quota exceeded — job skipped");
     if (!is_folder(folder)) storage::make_folder(storage::Owners(), folder);
     return folder;
 }
@@ -78,10 +81,7 @@ Spool open_produced(const WalkEntry& file) {
 }  // namespace
 
 std::string output_folder(const Job& job, const std::optional<Room>& room) {
-    const std::string jail = storage::owner_jail(job.owner);
-    const Room missing = storage::room_for_folder(storage::safe_subpath(job.output, jail));
-    if (room && *room < missing) throw QuotaExceeded("storage quota exceeded — job skipped");
-    return make_output_folder(jail, job.output);
+    return make_output_folder(storage::owner_jail(job.owner), job.output, room);
 }
 
 Delivered publish_outputs(const Job& job, const std::string& produced) {

@@ -521,11 +521,15 @@ TEST_F(Runs, WhatAnyOtherEndThrewAwayIsMadeAnewToo) {
 
 // In the folder itself, a run that fails would leave what it noted of files that never arrived.
 TEST_F(Runs, DontBeginWhereTheDiskHasNoRoomForACopyOfTheirState) {
-    ASSERT_TRUE(run({"mount", "-t", "tmpfs", "-o", "nr_inodes=28000", "disk", STORAGE_ROOT}).ok());
+    ASSERT_TRUE(run({"mount", "-t", "tmpfs", "-o", "nr_inodes=90000", "disk", STORAGE_ROOT}).ok());
     make_folders(at("alice"));
     const std::string work = "cd $STATE_DIR; echo >>days; touch $OUTPUT_DIR/day$(wc -l <days); ";
-    Job job = add(work + "python3 -c 'for i in range(15000): open(str(i), \"w\")'");
+    Job job = add(work + "python3 -c 'for i in range(7000): open(str(i), \"w\")'");
     EXPECT_EQ(start(job).status, "ok");
+    struct statvfs disk {};  // others fill it
+    ::statvfs(STORAGE_ROOT.c_str(), &disk);
+    const std::string few = format("remount,nr_inodes=%d", disk.f_files - disk.f_ffree + 3000);
+    ASSERT_TRUE(run({"mount", "-o", few, STORAGE_ROOT}).ok());
     job.script = work + "exit 1";
     job_update(job);
     EXPECT_NE(start(job).err.find("the disk is full"), std::string::npos);

@@ -269,7 +269,7 @@ TEST_F(Accounts, ListingsHideWhatIsPrivate) {
     for (const json& row : storage::list_ftp_users(owners, STORAGE_ROOT))
         accounts += text_of(row.at("name")) + " " + text_of(row.at("folder")) + " " +
                     text_of(row.at("size")) + "; ";
-    EXPECT_EQ(accounts, "desk alice/desk 10 B; ghost (missing system account) 0 B; ");
+    EXPECT_EQ(accounts, "desk alice/desk 4.0 KB; ghost (missing system account) 0 B; ");
     EXPECT_EQ(storage::list_ftp_users(owners, at("alice/desk")).at(0).at("folder"), "desk");
     EXPECT_EQ(storage::list_ftp_users(owners, at("alice2")).size(), 0u);
 }

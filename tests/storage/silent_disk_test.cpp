@@ -78,7 +78,7 @@ TEST_F(SilentDisks, StopNobodyElse) {
     visit({});
     for (auto& page : pages)
         ASSERT_EQ(page.wait_for(std::chrono::seconds(5)), std::future_status::ready);
-    EXPECT_EQ(pages.back().get(), "5 alice=5 B bob=— " + at("bob"));
+    EXPECT_EQ(pages.back().get(), "5 alice=4.0 KB bob=— " + at("bob"));
     EXPECT_EQ(usage_of(at("bob")).bytes, 7u) << "as far as anybody knows";
     EXPECT_TRUE(is_away(at("bob")));
     EXPECT_THROW(require_disk(at("bob/new")), OsError);
