@@ -246,7 +246,7 @@ TEST_F(Vaults, TakeNothingOnceTheSessionHasEnded) {
     EXPECT_TRUE(on_disk(".tv").empty());
 }
 
-// Pages don't go through a large folder again, and know what the panel has put there.
+// Pages don't go through a large folder again, and know what the panel has put there. Each file takes 4 KB.
 TEST_F(Vaults, CountAtOnceLikeOtherFolders) {
     create(FIRST, FIRST);
     make_folders(panel.storage + "/alice/many");
@@ -258,9 +258,9 @@ TEST_F(Vaults, CountAtOnceLikeOtherFolders) {
     alice.get("/");
     const std::string text(5 << 20, 'x');
     EXPECT_EQ(alice.upload("/upload?xhr=1&base=", {{"a", text}}).status, 200);
-    EXPECT_TRUE(used("5.0 MB"));
+    EXPECT_TRUE(used("122.2 MB"));
     EXPECT_EQ(store("a", text).status, 200);
-    EXPECT_TRUE(used("10.0 MB"));
+    EXPECT_TRUE(used("127.2 MB"));
 }
 
 TEST_F(Vaults, KeepToTheQuota) {
