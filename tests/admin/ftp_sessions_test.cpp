@@ -110,10 +110,13 @@ TEST_F(Sessions, OfOneAccountOpenNoFolderToAnother) {
     EXPECT_FALSE(outer.say("RNTO er").starts_with("250"));
     EXPECT_FALSE(is_free(session));
 
-    // Scripts that would ask for it do as the help book says, and end well.
+    // Scripts ask for it with each file, and end well.
     const RunResult mirror =
-        FtpService::session("laptop", PASSWORD, "mirror -R -v --no-perms tests/support backup");
+        FtpService::session("laptop", PASSWORD, "mirror -R -v tests/support backup");
     EXPECT_EQ(mirror.status, 0) << mirror.err;
+    for (const std::string file : {"", "/main.cpp"})
+        EXPECT_EQ(owner(at("alice/laptop/backup") + file),
+                  file.empty() ? "laptop:tg-alice 750" : "laptop:tg-alice 640");
 }
 
 // Whoever has the old one must be out, and can't hold up a deletion either.

@@ -152,6 +152,7 @@ TEST_F(Repairs, KeepFtpSessionsInTheirHomesAndLeaveRoomForOthers) {
                       more =
                           "force_dot_files=YES\nuse_localtime=NO\nutf8_filesystem=YES\n"
                           "ssl_tlsv1=YES\nsyslog_enable=YES",
+                      home = "local_root=/usr/local/lib/security/ftp-home\n",
                       chosen = "max_per_ip=3\nchmod_enable=YES\ncmds_denied=\n" + more + "\n";
     for (const auto& [had, has] : std::vector<std::pair<std::string, std::string>>{
              {"listen=YES\n", "listen=YES\nmax_per_ip=300\n" + closed + more + "\n"},
@@ -159,8 +160,9 @@ TEST_F(Repairs, KeepFtpSessionsInTheirHomesAndLeaveRoomForOthers) {
                                                      "force_dot_files=YES\nutf8_filesystem=YES\n"
                                                      "ssl_tlsv1=YES\nsyslog_enable=YES"},
              {"userlist_enable=YES\npam_service_name=vsftpd\n" + chosen,
-              "userlist_enable=NO\npam_service_name=zarnstorage-ftp\n" + chosen +
-                  "local_root=/usr/local/lib/security/ftp-home\n"},
+              "userlist_enable=NO\npam_service_name=zarnstorage-ftp\n" + chosen + home},
+             {"pam_service_name=zarnstorage-ftp\nmax_per_ip=3\n" + closed + more + "\n" + home,
+              "pam_service_name=zarnstorage-ftp\nmax_per_ip=3\n" + more + "\n" + home},
              {"userlist_enable=YES\npam_service_name=mine\n" + chosen,
               "userlist_enable=YES\npam_service_name=mine\n" + chosen},
              {chosen, chosen}}) {

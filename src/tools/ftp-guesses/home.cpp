@@ -3,18 +3,28 @@
 // mounted where the service goes (local_root in its settings). The kernel leads nobody up from a folder
 // that was moved out of such a mount, while a root alone is left there through "..". The view ends with
 // the session.
+//
+// Rights are the server's alone: what a client set would close a shared home to the others who store
+// there, or open it. Backup programs ask for them with each file and fail when they are refused, so the
+// session is told "done", as with a disk that knows no rights.
 #include <fcntl.h>
+#include <linux/audit.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
 #include <pwd.h>
 #include <sched.h>
 #include <security/pam_ext.h>
 #include <security/pam_modules.h>
 #include <security/pam_modutil.h>
 #include <sys/mount.h>
+#include <sys/prctl.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <syslog.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstddef>
 #include <filesystem>
 #include <system_error>
 
@@ -66,6 +76,30 @@ void keep_at_home(pam_handle_t* pam, const passwd& account) {
     bind(".", MS_REC);
 }
 
+void leave_rights_alone() {
+#ifdef SYS_chmod
+    constexpr unsigned MACHINE = AUDIT_ARCH_X86_64, CHMOD = SYS_chmod;
+#else
+    constexpr unsigned MACHINE = AUDIT_ARCH_AARCH64, CHMOD = SYS_fchmodat;
+#endif
+    // The service's own limit still counts, but no new file is open to more than that.
+    constexpr unsigned CLOSED = 027;
+    sock_filter rules[] = {
+        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, arch)),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, MACHINE, 0, 6),
+        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, CHMOD, 5, 0),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_umask, 0, 3),
+        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, args)),
+        BPF_STMT(BPF_ALU | BPF_AND | BPF_K, CLOSED),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, CLOSED, 0, 1),
+        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
+        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO),  // with error 0: done
+    };
+    const sock_fprog program{std::size(rules), rules};
+    check(prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program));
+}
+
 }  // namespace
 
 extern "C" int pam_sm_acct_mgmt(pam_handle_t* pam, int, int, const char**) {
@@ -75,6 +109,7 @@ extern "C" int pam_sm_acct_mgmt(pam_handle_t* pam, int, int, const char**) {
     if (!account) return PAM_USER_UNKNOWN;
     try {
         keep_at_home(pam, *account);
+        leave_rights_alone();
         return PAM_SUCCESS;
     } catch (const std::exception& error) {
         pam_syslog(pam, LOG_ERR, "%s can't be kept in %s: %s", name, account->pw_dir, error.what());
