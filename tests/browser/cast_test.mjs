@@ -126,6 +126,19 @@ panelTest("a receiver that knows none of our messages plays, pauses and resumes 
   await button(phone, "Resume on TV").click();
   await until(() => tv.loads.length === 2, "the second load");
   assert.ok(tv.loads[1].currentTime >= 60);
+
+  // Without the phone, the panel hears from the TV alone how far the film is and that it has ended.
+  await until(async () => await time(tv) > 60, "the film going on");
+  await phone.close();
+  const jump = (seconds) => tv.page.evaluate((seconds) => {
+    document.querySelector("cast-media-player").getMediaElement().currentTime = seconds;
+  }, seconds);
+  await jump(90);
+  await until(async () => await time(tv) > 90, "the last part");
+  await tv.page.clock.runFor(15e3);
+  await until(() => record(panel).pos >= 90, "its place");
+  await jump(118);
+  await until(() => !record(panel), "the film forgotten");
 });
 
 panelTest("a film that the TV can't play is tried twice, and asking for its state ends", settings, async (panel) => {
