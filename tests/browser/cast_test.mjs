@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { cpSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { panelTest, user } from "./panel.mjs";
 import { Tv } from "./tv.mjs";
@@ -8,19 +9,17 @@ import { Tv } from "./tv.mjs";
 const settings = { web_users: { alice: user("alice") } };
 
 // Two minutes of film with subtitles, and one that no TV can play.
-function makeFilms(panel) {
-  const home = join(panel.storage, "alice");
-  mkdirSync(home, { recursive: true });
-  execFileSync("ffmpeg", ["-v", "error", "-f", "lavfi", "-i", "testsrc=size=320x180:rate=5", "-t", "120", "-pix_fmt", "yuv420p", "-g", "10",
-                          join(home, "film.mp4")]);
-  for (const [name, text] of [["film.en.srt", "Hello"], ["film.Ro.srt", "Salut"]])
-    writeFileSync(join(home, name), `1\n00:00:00,000 --> 00:02:00,000\n${text}\n`);
-  writeFileSync(join(home, "broken.mp4"), "no film");
-  execFileSync("ffmpeg", ["-v", "error", "-f", "lavfi", "-i", "testsrc=size=320x180:rate=5", "-t", "9", "-pix_fmt", "yuv420p", join(home, "pictures.mp4")]);
-  // Sound that every browser knows, under a picture that none does.
-  execFileSync("ffmpeg", ["-v", "error", "-f", "lavfi", "-i", "testsrc=size=320x180:rate=5", "-f", "lavfi", "-i", "sine", "-t", "9", "-c:v", "mpeg4",
-                          "-c:a", "aac", join(home, "old.mp4")]);
-}
+const films = mkdtempSync(join(tmpdir(), "films-"));
+const film = (name, seconds, ...more) =>
+  execFileSync("ffmpeg", ["-v", "error", "-f", "lavfi", "-i", "testsrc=size=320x180:rate=5", ...more, "-t", seconds, join(films, name)]);
+film("film.mp4", "120", "-pix_fmt", "yuv420p", "-g", "10");
+for (const [name, text] of [["film.en.srt", "Hello"], ["film.Ro.srt", "Salut"]])
+  writeFileSync(join(films, name), `1\n00:00:00,000 --> 00:02:00,000\n${text}\n`);
+writeFileSync(join(films, "broken.mp4"), "no film");
+film("pictures.mp4", "9", "-pix_fmt", "yuv420p");
+// Sound that every browser knows, under a picture that none does.
+film("old.mp4", "9", "-f", "lavfi", "-i", "sine", "-c:v", "mpeg4", "-c:a", "aac");
+const addFilms = (panel) => cpSync(films, join(panel.storage, "alice"), { recursive: true });
 const openFilm = (page, name = "film.mp4") => page.locator("a.video", { hasText: name }).click();
 const button = (page, label) => page.locator("#castbtn", { hasText: label });
 const record = (panel) => JSON.parse(readFileSync(join(panel.data, "cast_state.json"), "utf8")).alice;
@@ -33,7 +32,7 @@ const until = async (holds, what) => {
 };
 
 panelTest("a film goes to the TV, is driven by two phones and goes on where it stopped", settings, async (panel) => {
-  makeFilms(panel);
+  addFilms(panel);
   const tv = new Tv(panel);
   const phone = await tv.phone("/browse/", { user: "alice" });
   await openFilm(phone);
@@ -103,7 +102,7 @@ panelTest("a film goes to the TV, is driven by two phones and goes on where it s
 });
 
 panelTest("a receiver that knows none of our messages plays, pauses and resumes too", settings, async (panel) => {
-  makeFilms(panel);
+  addFilms(panel);
   const tv = new Tv(panel, { speaks: false });
   const phone = await tv.phone("/browse/", { user: "alice" });
   await phone.evaluate(() => { window.noTv = true; });
@@ -142,7 +141,7 @@ panelTest("a receiver that knows none of our messages plays, pauses and resumes 
 });
 
 panelTest("a film that the TV can't play is tried twice, and asking for its state ends", settings, async (panel) => {
-  makeFilms(panel);
+  addFilms(panel);
   const tv = new Tv(panel);
   const phone = await tv.phone("/browse/", { user: "alice" });
   const reports = [];
@@ -164,7 +163,7 @@ panelTest("a film that the TV can't play is tried twice, and asking for its stat
 });
 
 panelTest("the page of a single film casts it, and keeps working without the framework", settings, async (panel) => {
-  makeFilms(panel);
+  addFilms(panel);
   const tv = new Tv(panel);
   const page = await tv.phone("/play/film.mp4", { user: "alice" });
   await panel.picture(page, "play");
@@ -186,14 +185,14 @@ panelTest("the page of a single film casts it, and keeps working without the fra
 });
 
 panelTest("no page seems to load for ever because the casting service doesn't answer", settings, async (panel) => {
-  makeFilms(panel);
+  addFilms(panel);
   const page = await panel.open("/", { user: "alice" });
   await page.context().route("https://www.gstatic.com/**", () => {});
   for (const path of ["/browse/", "/play/film.mp4"]) await page.goto(path, { timeout: 10000 });
 });
 
 panelTest("a film that the browser can't show says so", settings, async (panel) => {
-  makeFilms(panel);
+  addFilms(panel);
   const page = await panel.open("/browse/", { user: "alice" });
   for (const [name, words] of [["broken.mp4", "can't play"], ["old.mp4", "no picture"]]) {
     await openFilm(page, name);

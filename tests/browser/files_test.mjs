@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { decline, drop, panelTest, user } from "./panel.mjs";
+import { decline, drop, panelTest, pictures, user } from "./panel.mjs";
 
 const settings = { web_users: { alice: user("alice") } };
 const HATED = ["with space.txt", `"quoted" 'single'.txt`, "<img src=x onerror=alert(1)>.txt", "Ștefan & Ioana.txt",
@@ -406,7 +406,7 @@ panelTest("a phone speaks of fingers, and shows a film in its whole height", { .
   await page.tap("[title='film.mp4']");
   await page.locator("#player.show").waitFor();
   const { y, width, height } = await page.locator("#player .frame").boundingBox();
-  await page.screenshot({ path: join(process.env.ZARN_PICTURES, "film-sideways.png") });
+  await page.screenshot({ path: join(pictures, "film-sideways.png") });
   assert.ok(height > 300 && y + height <= 390, `${width} by ${height} at ${y}`);
   panel.complaints.length = 0;  // it is no film
 });

@@ -7,7 +7,8 @@
 //
 // A test also fails when a page complained on its console, and when somebody was told that "something
 // went wrong": people need to hear what they did wrong, or what is missing.
-// ./test browser runs these files on a private host and says where the pictures are.
+// ./test browser runs these files on a private host and says where the pictures are. ./test alone takes
+// none: nobody looks at them, and they take half of the time.
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { randomBytes, scryptSync } from "node:crypto";
@@ -23,6 +24,7 @@ import { chromium } from "playwright-core";
 setDefaultResultOrder("ipv4first");  // the panel isn't on ::1, and Node 18 asks no second address
 
 const program = process.env.ZARN_PROGRAM ?? fileURLToPath(new URL("../../build/test/zarnstorage", import.meta.url));
+export const pictures = process.env.ZARN_PICTURES ?? tmpdir();  // and documents, for whoever wants to see them
 export const passwordOf = (name) => `password of ${name}`;
 
 // A web-user record as the settings hold it.
@@ -178,7 +180,6 @@ export async function startPanel(settings, { fill = () => {}, root: system = "/"
     // The whole page as a phone and as a desk show it. One that must be moved sideways is a complaint, and
     // so is a text without a gap to the form or table above it.
     async picture(page, name) {
-      const folder = process.env.ZARN_PICTURES;
       const before = page.viewportSize();
       for (const width of [390, 1280]) {
         await page.setViewportSize({ width, height: 900 });
@@ -187,7 +188,8 @@ export async function startPanel(settings, { fill = () => {}, root: system = "/"
         const stuck = await page.locator(":is(form, table) + p:visible").evaluateAll((texts) => texts.filter((text) =>
           text.getBoundingClientRect().top - text.previousElementSibling.getBoundingClientRect().bottom < 8).map((text) => text.textContent));
         if (stuck.length) complaints.push(`${name} at ${width} pixels has texts stuck to what is above them: ${stuck.join(" | ")}`);
-        await page.screenshot({ path: join(folder, `${name}-${width}.png`), fullPage: true, animations: "disabled" });
+        if (process.env.ZARN_PICTURES)
+          await page.screenshot({ path: join(pictures, `${name}-${width}.png`), fullPage: true, animations: "disabled" });
       }
       await page.setViewportSize(before);
     },

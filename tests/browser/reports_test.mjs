@@ -3,13 +3,13 @@ import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { appendFileSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { panelTest, user } from "./panel.mjs";
+import { panelTest, pictures, user } from "./panel.mjs";
 
 // Fetches a document with the page's session and keeps it beside the pictures.
 async function pdf(page, path, name) {
   const reply = await page.request.get(path);
   assert.equal(reply.headers()["content-type"], "application/pdf");
-  const file = join(process.env.ZARN_PICTURES, `${name}.pdf`);
+  const file = join(pictures, `${name}.pdf`);
   writeFileSync(file, await reply.body());
   return { file, text: execFileSync("pdftotext", ["-layout", file, "-"], { encoding: "utf8" }) };
 }
@@ -78,5 +78,5 @@ panelTest("help on a page and in a book", { web_users: { alice: user("alice") },
   assert.match(text, /fișiere/);
   const romanian = Number(text.match(/de la pagina (\d+)/)[1]);
   assert.match(text.split("\f")[romanian - 1], /^\s*Română\n[^]*\n.* {8}(\d+) {8}/);
-  execFileSync("pdftoppm", ["-r", "60", "-png", file, join(process.env.ZARN_PICTURES, "help-book")]);
+  execFileSync("pdftoppm", ["-r", "60", "-png", file, join(pictures, "help-book")]);
 });

@@ -1,7 +1,7 @@
 // A tenant pastes a script, has it run, and finds what it made and said.
 import assert from "node:assert/strict";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
-import { decline, panelTest, user } from "./panel.mjs";
+import { decline, panelTest, pictures, user } from "./panel.mjs";
 
 panelTest("from a pasted script to its files", { scheduler_enabled: true, web_users: { acme: user("acme") } }, async (panel) => {
   mkdirSync(`${panel.storage}/acme/reports`, { recursive: true });
@@ -86,5 +86,5 @@ panelTest("from a pasted script to its files", { scheduler_enabled: true, web_us
   await admin.fill("[name=job_timeout_s]", "60");
   await admin.click("#scheduler form:last-of-type button");
   await admin.waitForSelector("text=Sandbox limits saved.");
-  await admin.locator("#scheduler").screenshot({ path: `${process.env.ZARN_PICTURES}/scheduler-card.png` });
+  await admin.locator("#scheduler").screenshot({ path: `${pictures}/scheduler-card.png` });
 });
