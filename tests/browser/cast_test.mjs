@@ -175,12 +175,15 @@ panelTest("the page of a single film casts it, and keeps working without the fra
   await page.click("#castbtn:text('Stop casting')");
   await until(() => !tv.sid, "the end");
 
-  const plain = await panel.open("/play/film.mp4", { user: "alice" });
-  const sign = plain.waitForResponse((reply) => reply.request().method() === "HEAD", { timeout: 25000 });
+  const plain = await panel.open("/healthz", { user: "alice" });
+  await plain.clock.install();
+  await plain.goto("/play/film.mp4");
+  const sign = plain.waitForResponse((reply) => reply.request().method() === "HEAD");
   assert.equal(await plain.locator("#castbtn").isVisible(), false);
   assert.equal(await plain.locator("[name=_csrf]").count(), 0);
   await plain.evaluate(() => Object.assign(document.querySelector("#player"), { muted: true }).play());
   await until(() => plain.locator("#player").evaluate((film) => film.currentTime > 0), "the picture");
+  await plain.clock.runFor(20e3);
   assert.equal((await sign).status(), 200);  // whoever watches stays signed in
 });
 
