@@ -50,6 +50,7 @@ panelTest("a film goes to the TV, is driven by two phones and goes on where it s
   await until(async () => await time(tv) > 2, "a place to go on from");
   await phone.click("#playpause");
   await until(() => isPaused(tv), "the pause");
+  await phone.locator("#player:not(.playing)").waitFor();  // its button offers to go on
 
   // Another phone finds the film, paused as it is, and takes over.
   const second = await tv.phone("/browse/", { user: "alice" });
@@ -203,7 +204,10 @@ panelTest("a film that the browser can't show says so", settings, async (panel) 
     await panel.picture(page, "unseen-" + name);
     await page.keyboard.press("Escape");
   }
+  await openFilm(page);
+  await page.keyboard.press("Escape");
   await openFilm(page, "pictures.mp4");
+  assert.equal(await page.locator("#player track").count(), 0, "it has the subtitles of another film");
   await page.waitForFunction(() => document.querySelector("#player video").readyState > 0);
   assert.equal(await page.locator("#nofilm").isVisible(), false);
   await page.keyboard.press("Escape");

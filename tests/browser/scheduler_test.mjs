@@ -72,6 +72,7 @@ panelTest("from a pasted script to its files", { scheduler_enabled: true, web_us
   await page.waitForSelector("td >> text=Success");  // by itself
   assert.equal(readFileSync(`${panel.storage}/acme/reports/result.txt`, "utf8"), "done\n");
   await panel.picture(page, "scheduler-runs");
+  assert.equal(await page.getAttribute("a:text('Open output folder')", "href"), "/browse/reports");
   await page.click("text=Open log");
   await page.waitForSelector("text=transferred to reports: result.txt");
   await panel.picture(page, "scheduler-log");

@@ -23,8 +23,8 @@ panelTest("an update that fails can be tried again", waiting, async (panel) => {
   await panel.picture(page, "update");
   await page.click("#go");
   await page.waitForSelector("#go:has-text('Try again')");
-  assert.notEqual(await page.textContent("#perr"), "");
   assert.equal(await page.textContent("#pstep"), "Update failed");
+  assert.doesNotMatch(await page.textContent("#perr"), /^(Update failed)?$/, "it doesn't say why");
   await panel.picture(page, "update-failed");
   await Promise.all([page.waitForRequest("**/update/apply"), page.click("#go")]);
   await page.waitForSelector("#go:has-text('Try again')");

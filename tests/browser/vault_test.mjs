@@ -7,6 +7,7 @@ import { decline, drop, panelTest, user } from "./panel.mjs";
 panelTest("a vault is created, filled, locked and opened again", { web_users: { alice: user("alice") } }, async (panel) => {
   const page = await panel.open("/vault", { user: "alice" });
   await panel.picture(page, "vault-none");
+  assert.equal(await page.locator("[type=password]").count(), 0, "nobody can read what he has to keep");
   await page.click("#generate");
   const passphrase = await page.inputValue("[name=pass]");
   assert.match(passphrase, /^([2-9a-zA-Z]{5}-){4}[2-9a-zA-Z]{5}$/);
