@@ -201,6 +201,10 @@ client.storbinary("STOR of-a-script", io.BytesIO(b"x"))`, address, name, word);
     assert.match(tunnel(), /Authenticated to/, "it isn't our rule that keeps them out");
     inside("sh", "-c", `mv /root/rule ${rule} && systemctl restart ssh`);
   });
+  await t.test("an update from the panel replaces what an older release has put on the host", () => {
+    const ours = "/usr/sbin/zarnstorage-rescue", setUp = "/opt/zarnstorage/deploy";
+    inside("sh", "-ec", `echo older >${ours}; ${setUp}/set-up-host; cmp ${ours} ${setUp}/host${ours}`);
+  });
   await t.test("the panel shows it to its owner alone", async () => {
     const page = tenants.acme;
     await page.goto("/browse/acme-nas/backup");
