@@ -8,7 +8,7 @@
 // A test also fails when a page complained on its console, and when somebody was told that "something
 // went wrong": people need to hear what they did wrong, or what is missing.
 // ./test browser runs these files on a private host and says where the pictures are. ./test alone takes
-// none: nobody looks at them, and they take half of the time.
+// none: nobody looks at them, and each takes its time.
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { randomBytes, scryptSync } from "node:crypto";
