@@ -10,7 +10,7 @@ const friend = "10.77.0.1", stranger = "10.77.0.3", name = "box.example";
 const guests = async () => {
   const answers = [friend, stranger, "fd77::1", "fd77::3"].map(async (from) => {
     const there = from.includes(":") ? "https://[fd77::2]:8443" : url;
-    return (await status(`${there}/healthz`, "--interface", from)) === "200" ? from : "";
+    return (await status(`${there}/healthz`, from)) === "200" ? from : "";
   });
   return (await Promise.all(answers)).filter(Boolean).join(" ");
 };
@@ -30,7 +30,7 @@ const certificate = (port = 8443) =>
 
 // The authority fetches the challenge from an address that the box has never heard of.
 const authority = createServer(async (request, reply) => {
-  reply.statusCode = Number(await status(`http://${address}/.well-known/acme-challenge${request.url}`, "--interface", stranger));
+  reply.statusCode = Number(await status(`http://${address}/.well-known/acme-challenge${request.url}`, stranger));
   reply.end();
 }).listen(5002, friend);
 const CERTBOT = `#!/usr/bin/python3
@@ -122,13 +122,13 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     await page.waitForSelector("text=Certificate issued & auto-renew scheduled. certificate deployed to Apache + vsftpd.");
     const first = certificate();
     assert.match(first, /box\.example/);
-    assert.equal(await status(`http://${address}/`, "--interface", stranger), "000");
+    assert.equal(await status(`http://${address}/`, stranger), "000");
 
     inside("mkdir", "/etc/letsencrypt/live/former.example");  // its renewals are no longer ours
     await insideLater("sh", "-c", inside("sed", "-n", "s/.* root certbot/certbot/p", "/etc/cron.d/zarnstorage-certbot"));
     assert.match(certificate(), /box\.example/);
     assert.notEqual(certificate(), first);
-    assert.equal(await status(`http://${address}/`, "--interface", stranger), "000");
+    assert.equal(await status(`http://${address}/`, stranger), "000");
     assert.equal(inside("stat", "-Lc", "%a", "/etc/ssl/zarnstorage/key.pem").trim(), "640");
     inside("systemctl", "is-active", "cron");
   });
@@ -138,20 +138,20 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     await page.locator("form:has([name=public_dl_enable]) button").click();
     await page.waitForSelector("text=Public link port ENABLED on :8444.");
     const open = `https://${address}:8444`;
-    const answers = ["/dl/none", "/up/none", "/api/pw/meta", "/", "/login", "/dl/a/b", "/static/logo_icon.png"].map((path) => status(open + path, "--interface", stranger));
+    const answers = ["/dl/none", "/up/none", "/api/pw/meta", "/", "/login", "/dl/a/b", "/static/logo_icon.png"].map((path) => status(open + path, stranger));
     const [link, upload, api, ...others] = await Promise.all(answers);
     assert.deepEqual([link, upload, others], ["404", "404", ["403", "403", "403", "403"]]);
     assert.ok(!["000", "403", "502", "503"].includes(api), api);
     assert.match(certificate(8444), /box\.example/);
-    assert.equal(await status(`${url}/healthz`, "--interface", stranger), "000");
+    assert.equal(await status(`${url}/healthz`, stranger), "000");
     assert.doesNotMatch(inside("sh", "-c", "cat /var/log/apache2/*access.log; journalctl --namespace=apache2"), /none/);
 
     await page.goto("/settings");
     await page.uncheck("[name=public_dl_enable]");
     await page.locator("form:has([name=public_dl_enable]) button").click();
     await page.waitForSelector("text=Public link port disabled on :8444.");
-    assert.equal(await status(open + "/dl/none", "--interface", stranger), "000");
-    assert.equal(await status(open + "/dl/none", "--interface", friend), "000");
+    assert.equal(await status(open + "/dl/none", stranger), "000");
+    assert.equal(await status(open + "/dl/none", friend), "000");
   });
   await t.test("no log of Apache keeps a link, whatever goes wrong", async () => {
     await page.goto("/settings");
