@@ -15,9 +15,11 @@ export const restart = () => { init = boot(); };
 const entry = () => ["-t", init, "-a", "env", "-i", "PATH=/usr/sbin:/usr/bin:/sbin:/bin", "DEBIAN_FRONTEND=noninteractive"];
 export const inside = (...words) => run("nsenter", ...entry(), ...words);
 export const insideLater = (...words) => later("nsenter", [...entry(), ...words]);
-const INSTALL = ["dpkg", "-i", "/root/zarnstorage.deb"];
-export const install = () => inside(...INSTALL);
-export const installLater = () => insideLater(...INSTALL);
+const PACKAGE = "/root/zarnstorage.deb";
+export const install = () => inside("dpkg", "-i", PACKAGE);
+export const installLater = () => insideLater("dpkg", "-i", PACKAGE);
+// With what it depends on, as people do it.
+export const aptInstall = () => inside("apt-get", "install", "-y", "--no-install-recommends", "--reinstall", "--allow-downgrades", PACKAGE);
 export const address = "10.77.0.2", url = `https://${address}:8443`;
 
 export const browser = await chromium.launch({ executablePath: "/usr/bin/chromium-headless-shell", args: ["--disable-quic"] });
@@ -39,10 +41,11 @@ export const status = (target, from) =>
 export const until = async (what, wanted, seconds) => {
   for (const end = Date.now() + seconds * 1000; Date.now() < end; ) {
     if ((await what()) === wanted) return;
-    await new Promise((done) => setTimeout(done, 500));
+    await new Promise((done) => setTimeout(done, 200));
   }
   assert.equal(await what(), wanted);
 };
+export const healthy = () => until(() => status(`${url}/healthz`), "200", 30);
 // It is done within so many milliseconds: once in three tries, as any one may take long on a busy machine.
 export const within = async (limit, what) => {
   for (let left = 3, took = limit; took >= limit; left--) {
