@@ -19,10 +19,6 @@ namespace {
 
 constexpr const char* MARK = "tenant";
 
-std::string home_of(const std::string& tenant) {
-    return join_path(STORAGE_ROOT, tenant);
-}
-
 // A disk can come here from another box, with tenants of the same names. Settings that were restored are
 // still of this one.
 std::string this_box() {
@@ -74,6 +70,10 @@ void bring_back(const std::string& tenant, const json& mark) {
 }
 
 }  // namespace
+
+std::string home_of(const std::string& tenant) {
+    return join_path(STORAGE_ROOT, tenant);
+}
 
 void mark_home(const std::string& tenant) {
     const json mark = new_mark(tenant);

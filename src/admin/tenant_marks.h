@@ -8,6 +8,8 @@
 
 namespace zarn::admin {
 
+std::string home_of(const std::string& tenant);
+
 void mark_home(const std::string& tenant);    // as the settings have him: also when that changes
 void unmark_home(const std::string& tenant);  // it isn't his any more
 

@@ -43,10 +43,6 @@ Response to_list(const std::string& text, const std::string& category = "err") {
     return back(url_for("tenants"), text, category);
 }
 
-std::string home_of(const std::string& name) {
-    return join_path(STORAGE_ROOT, name);
-}
-
 std::optional<int64_t> parse_quota_gb(const std::string& text) {
     constexpr int64_t MOST = 1'000'000;
     if (trim(text).empty()) return 0;

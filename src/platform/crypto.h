@@ -60,7 +60,7 @@ std::string gcm_seal(std::string_view key, std::string_view nonce, std::string_v
 std::optional<std::string> gcm_open(std::string_view key, std::string_view nonce,
                                     std::string_view sealed, std::string_view associated = "");
 
-constexpr size_t GCM_TAG = 16;
+constexpr size_t GCM_NONCE = 12, GCM_TAG = 16;
 
 // The same for many pieces under one key, in memory of the caller's. The source may be the target.
 class Gcm {

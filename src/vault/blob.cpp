@@ -11,8 +11,8 @@ namespace {
 
 constexpr std::string_view VAULT_MAGIC = "ZVLT2";
 constexpr std::string_view VAULT_MAGIC_V1 = "ZVLT1";  // still read
-constexpr size_t NONCE = 12, WRAPPED_KEY = 32 + GCM_TAG, LENGTH = 4;
-constexpr size_t HEADER = VAULT_MAGIC.size() + NONCE + WRAPPED_KEY;
+constexpr size_t WRAPPED_KEY = 32 + GCM_TAG, LENGTH = 4;
+constexpr size_t HEADER = VAULT_MAGIC.size() + GCM_NONCE + WRAPPED_KEY;
 constexpr uint32_t END_OF_V1 = 0xFFFFFFFF;
 
 std::string big_endian(uint32_t number) {
@@ -26,7 +26,7 @@ uint32_t from_big_endian(std::string_view bytes) {
 }
 
 std::string chunk_nonce(uint32_t index) {
-    return std::string(NONCE - 4, '\0') + big_endian(index);
+    return std::string(GCM_NONCE - 4, '\0') + big_endian(index);
 }
 
 // As many bytes as there still are, `most` at the most.
@@ -47,8 +47,8 @@ Key unwrap(std::string_view header, const Key& vault_key) {
     const auto magic = header.substr(0, VAULT_MAGIC.size());
     if (magic != VAULT_MAGIC && magic != VAULT_MAGIC_V1) throw ValueError("not a vault file");
     if (header.size() < HEADER) throw ValueError("bad header");
-    auto key = gcm_open(vault_key, header.substr(magic.size(), NONCE),
-                        header.substr(magic.size() + NONCE));
+    auto key = gcm_open(vault_key, header.substr(magic.size(), GCM_NONCE),
+                        header.substr(magic.size() + GCM_NONCE));
     if (!key) throw ValueError("wrong key");
     const Key result(*key);
     wipe(*key);
@@ -114,7 +114,7 @@ void BlobWriter::put_chunk(bool last) {
 }
 
 void BlobWriter::seal_for(const Key& vault_key) {
-    const std::string nonce = random_bytes(NONCE);
+    const std::string nonce = random_bytes(GCM_NONCE);
     const std::string header =
         std::string(VAULT_MAGIC) + nonce + gcm_seal(vault_key, nonce, file_key_);
     if (::pwrite(file_, header.data(), HEADER, 0) != ssize_t(HEADER)) throw_errno();

@@ -14,7 +14,6 @@ namespace {
 
 constexpr double VAULT_TTL = 1800;  // an unlocked key in memory
 
-constexpr size_t NONCE = 12;
 constexpr ScryptCost COST{.n = ZARN_KEY_COST, .r = 8, .p = 1, .max_memory = 35651584};
 
 Key derive(std::string_view passphrase, std::string_view salt) {
@@ -43,7 +42,7 @@ UnlockedKeys& unlocked() {
 }  // namespace
 
 std::pair<json, Key> vault_new_meta(std::string_view passphrase) {
-    const std::string salt = random_bytes(16), nonce = random_bytes(NONCE);
+    const std::string salt = random_bytes(16), nonce = random_bytes(GCM_NONCE);
     const Key key = derive(passphrase, salt);
     return {{{"salt", base64(salt)}, {"ver", base64(nonce + gcm_seal(key, nonce, "vault opens"))}},
             key};
@@ -52,9 +51,9 @@ std::pair<json, Key> vault_new_meta(std::string_view passphrase) {
 std::optional<Key> vault_key_from(std::string_view passphrase, const json& meta) {
     const auto salt = unbase64(text_of(member(meta, "salt")));
     const auto proof = unbase64(text_of(member(meta, "ver")));
-    if (!salt || !proof || proof->size() < NONCE + GCM_TAG) return {};
+    if (!salt || !proof || proof->size() < GCM_NONCE + GCM_TAG) return {};
     const Key key = derive(passphrase, *salt);
-    if (!gcm_open(key, proof->substr(0, NONCE), proof->substr(NONCE))) return {};
+    if (!gcm_open(key, proof->substr(0, GCM_NONCE), proof->substr(GCM_NONCE))) return {};
     return key;
 }
 
