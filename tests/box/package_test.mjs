@@ -53,6 +53,8 @@ test("an appliance that lives long", async (t) => {
     assert.doesNotMatch(install(), /password/);
     inside("grep", "-q", "^# mine", "/etc/vsftpd.conf");
     assert.match(inside("zarnstorage-rescue", "rival"), /^New password of rival/);
+    // Other tests run a build in which a guess costs next to nothing.
+    assert.equal(inside("sh", "-c", "grep -aohE 'scrypt:[0-9]+' /etc/quenlo/app.db* | sort -u").trim(), "scrypt:32768");
     inside("grep", "-q", "^force_local_logins_ssl=NO", "/etc/vsftpd.conf");
     inside("sh", "-c", "! systemctl is-active openntpd zarn-watchdog.timer apache2 && ! systemctl is-enabled zarn-watchdog.timer");
     inside("systemctl", "enable", "--now", "apache2");
