@@ -13,7 +13,7 @@
 namespace zarn::accounts {
 namespace {
 
-constexpr std::string_view DEFAULT_METHOD = "scrypt:32768:8:1";
+constexpr ScryptCost COST{.n = ZARN_KEY_COST};  // of the build
 constexpr size_t KEY_LENGTH = 64;
 
 struct StoredHash {
@@ -40,6 +40,10 @@ std::optional<ScryptCost> cost_of(const std::vector<std::string>& method) {
 
 std::string derive(std::string_view password, std::string_view salt, const ScryptCost& cost) {
     return hex(scrypt(password, salt, cost, KEY_LENGTH));
+}
+
+std::string usual_method() {
+    return format("scrypt:%d:%d:%d", COST.n, COST.r, COST.p);
 }
 
 std::string new_salt() {
@@ -72,7 +76,7 @@ std::string generate_password_hash(std::string_view password) {
     static auto& own = *new Turns{.most = 2};
     const Turn turn(own, has_request() ? session().text("user") : "");
     auto salt = new_salt();
-    return std::string(DEFAULT_METHOD) + "$" + salt + "$" + derive(password, salt, {});
+    return usual_method() + "$" + salt + "$" + derive(password, salt, COST);
 }
 
 bool check_pw(std::string_view stored, std::string_view password) {
@@ -94,7 +98,7 @@ std::string dummy_hash() {
     static std::string& made = *new std::string;
     std::lock_guard hold(lock);
     if (!made.empty()) return made;
-    std::string method(DEFAULT_METHOD);
+    std::string method = usual_method();
     for (auto& [name, record] : web_users()) {
         auto hash = text_of(member(record, "hash"));
         if (hash.empty()) continue;

@@ -4,6 +4,7 @@
 #include <sys/xattr.h>
 #include <unistd.h>
 
+#include <memory>
 #include <utility>
 
 #include "platform/log.h"
@@ -123,13 +124,13 @@ std::string read_file(const std::string& path) {
 }
 
 std::string read_some(int fd, size_t most) {
-    std::string bytes(most, '\0');
+    // Left as it is: much less than `most` comes from pipes, and the rest of it would be touched.
+    const auto bytes = std::make_unique_for_overwrite<char[]>(most);
     ssize_t got;
-    do got = ::read(fd, bytes.data(), most);
+    do got = ::read(fd, bytes.get(), most);
     while (got < 0 && errno == EINTR);
     if (got < 0) throw_errno();
-    bytes.resize(size_t(got));
-    return bytes;
+    return {bytes.get(), size_t(got)};
 }
 
 void write_all(int fd, std::string_view bytes) {

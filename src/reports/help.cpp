@@ -77,7 +77,7 @@ Response help_pdf() {
 void start_help_prewarm() {
     start_thread("help-book", [] {
         try {
-            help_pdf_bytes();
+            if (!exists(help_pdf_path())) help_pdf_bytes();
         } catch (const std::exception& error) {
             log_warning("help pdf prewarm: %s", error);
         }

@@ -122,8 +122,12 @@ std::string repair_ftp_sessions() {
                                  "pam_service_name=zarnstorage-ftp");
             std::ranges::replace(lines, "userlist_enable=YES", "userlist_enable=NO");
         }
+        // With our own rules, the module in them sees to the rights that clients set.
+        const bool ours =
+            std::ranges::find(lines, "pam_service_name=zarnstorage-ftp") != lines.end();
         for (const auto& [line, old] : NEWER) {
             const std::string key(line, std::string_view(line).find('=') + 1);
+            if (ours && (key == "chmod_enable=" || key == "cmds_denied=")) continue;
             if (*old) std::ranges::replace(lines, old, line);
             if (std::ranges::none_of(lines, [&](auto& each) { return each.starts_with(key); }))
                 lines.insert(lines.end() - (lines.back().empty() ? 1 : 0), line);

@@ -14,7 +14,7 @@ namespace {
 
 constexpr double VAULT_TTL = 1800;  // an unlocked key in memory
 
-constexpr ScryptCost COST{.n = 32768, .r = 8, .p = 1, .max_memory = 35651584};
+constexpr ScryptCost COST{.n = ZARN_KEY_COST, .r = 8, .p = 1, .max_memory = 35651584};
 
 Key derive(std::string_view passphrase, std::string_view salt) {
     std::string bytes = scrypt(passphrase, salt, COST, 32);

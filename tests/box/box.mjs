@@ -1,6 +1,8 @@
 // A booted Debian at 10.77.0.2 that becomes the appliance by its package alone, and a browser for it.
 import assert from "node:assert/strict";
 import { execFile, execFileSync } from "node:child_process";
+import http from "node:http";
+import https from "node:https";
 import { fileURLToPath } from "node:url";
 import { promisify } from "node:util";
 import { chromium } from "playwright-core";
@@ -13,9 +15,11 @@ export const restart = () => { init = boot(); };
 const entry = () => ["-t", init, "-a", "env", "-i", "PATH=/usr/sbin:/usr/bin:/sbin:/bin", "DEBIAN_FRONTEND=noninteractive"];
 export const inside = (...words) => run("nsenter", ...entry(), ...words);
 export const insideLater = (...words) => later("nsenter", [...entry(), ...words]);
-const INSTALL = ["apt-get", "install", "-y", "--no-install-recommends", "--reinstall", "--allow-downgrades", "/root/zarnstorage.deb"];
-export const install = () => inside(...INSTALL);
-export const installLater = () => insideLater(...INSTALL);
+const PACKAGE = "/root/zarnstorage.deb";
+export const install = () => inside("dpkg", "-i", PACKAGE);
+export const installLater = () => insideLater("dpkg", "-i", PACKAGE);
+// With what it depends on, as people do it.
+export const aptInstall = () => inside("apt-get", "install", "-y", "--no-install-recommends", "--reinstall", "--allow-downgrades", PACKAGE);
 export const address = "10.77.0.2", url = `https://${address}:8443`;
 
 export const browser = await chromium.launch({ executablePath: "/usr/bin/chromium-headless-shell", args: ["--disable-quic"] });
@@ -25,16 +29,23 @@ export const open = async (baseURL = url) => {
   context.setDefaultTimeout(120e3);  // a busy machine takes its time
   return context.newPage();
 };
-// The status that somebody gets, "000" without a connection.
-export const status = async (target, ...options) =>
-  (await later("curl", ["-sk", "--connect-timeout", "3", "-m", "10", ...options, "-o", "/dev/null", "-w", "%{http_code}", target]).catch((error) => error)).stdout;
+// The status that somebody gets, "000" without a connection. `from` is his address.
+export const status = (target, from) =>
+  new Promise((done) => {
+    const { get } = target.startsWith("https") ? https : http;
+    const asked = get(target, { agent: false, rejectUnauthorized: false, localAddress: from, timeout: 3000 },
+                      (reply) => reply.resume().on("error", () => {}).on("close", () => done(String(reply.statusCode))));
+    asked.on("socket", (line) => line.once("connect", () => line.setTimeout(10e3)));
+    asked.on("timeout", () => asked.destroy()).on("error", () => done("000"));
+  });
 export const until = async (what, wanted, seconds) => {
   for (const end = Date.now() + seconds * 1000; Date.now() < end; ) {
     if ((await what()) === wanted) return;
-    await new Promise((done) => setTimeout(done, 500));
+    await new Promise((done) => setTimeout(done, 200));
   }
   assert.equal(await what(), wanted);
 };
+export const healthy = () => until(() => status(`${url}/healthz`), "200", 30);
 // It is done within so many milliseconds: once in three tries, as any one may take long on a busy machine.
 export const within = async (limit, what) => {
   for (let left = 3, took = limit; took >= limit; left--) {

@@ -2,11 +2,11 @@
 import { test } from "node:test";
 
 process.env.ZARN_BOX_REFUSES = "unshare";
-const { browser, inside, install, status, until, url } = await import("./box.mjs");
+const { browser, healthy, inside, install } = await import("./box.mjs");
 
 test("the panel is reached and the FTP service runs", () => {
   install();
   inside("systemctl", "is-active", "apache2", "vsftpd");
-  return until(() => status(`${url}/healthz`), "200", 20);
+  return healthy();
 });
 test.after(() => browser.close());

@@ -3,11 +3,12 @@
 import assert from "node:assert/strict";
 import { spawn, spawnSync } from "node:child_process";
 import { mkdtempSync, writeFileSync } from "node:fs";
+import https from "node:https";
 import { connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
-import { address, agree, browser, firstSignIn, inside, install, installLater, open, signIn, url, within } from "./box.mjs";
+import { address, agree, browser, firstSignIn, inside, install, installLater, open, signIn, until, url, within } from "./box.mjs";
 
 const work = mkdtempSync(join(tmpdir(), "disk-"));
 const big = join(work, "big.bin"), small = join(work, "small.txt");
@@ -156,11 +157,16 @@ END
   await t.test("200 slow transfers leave room for others", async () => {
     assert.match(shell("apache2ctl -t 2>&1; cat /etc/apache2/conf-enabled/zarnstorage-room.conf"), /Syntax OK[^]*MaxRequestWorkers 2000/);
     const cookies = (await page.context().cookies()).map(({ name, value }) => `${name}=${value}`).join("; ");
+    let begun = 0;
+    // They take what fits into their buffers, and then nothing.
     const slow = Array.from({ length: 200 }, () =>
-      spawn("curl", ["-sk", "--limit-rate", "1k", "-o", "/dev/null", "-H", `Cookie: ${cookies}`, `${url}/download/acme-nas/big.bin`]));
-    await new Promise((done) => setTimeout(done, 8000));
+      https.get(`${url}/download/acme-nas/big.bin`, { agent: false, rejectUnauthorized: false, headers: { Cookie: cookies } }, (reply) => {
+        assert.equal(reply.statusCode, 200);
+        begun++;
+      }).on("error", () => {}));
+    await until(() => begun, 200, 60);
     await within(5e3, async () => assert.equal((await admin.goto("/healthz")).status(), 200));
-    slow.forEach((client) => client.kill("SIGKILL"));
+    slow.forEach((asked) => asked.destroy());
   });
   await t.test("many backup clients share one address", async () => assert.equal(await greetings(), "220"));
 });

@@ -5,7 +5,7 @@ import { appendFileSync, mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
-import { address, browser, firstSignIn, inside, install, open, run, signIn, status, until, url } from "./box.mjs";
+import { address, browser, firstSignIn, inside, install, open, signIn, status, until, url } from "./box.mjs";
 
 const FILE = "/etc/network/interfaces", fixed = "10.77.0.20", fixedUrl = `https://${fixed}:8443`;
 const BY_HAND = "# by hand\nauto lo\niface lo inet loopback\nallow-hotplug host0\niface host0 inet dhcp\n    hostname box  \n\n";

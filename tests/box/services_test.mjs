@@ -94,7 +94,7 @@ test("backups and cameras go on, whatever strangers try", async (t) => {
     // Where there is no packet filter, they don't stay for long either.
     await until(() => run("ss", "-Htn", "state", "established", "src", stranger).trim(), "", 40);
     silent.forEach((each) => each.destroy());
-    assert.equal(await status(`${url}/healthz`, "--interface", stranger), "200");
+    assert.equal(await status(`${url}/healthz`, stranger), "200");
   });
   await t.test("whoever sends many commands doesn't fill the system's disk with the log", async () => {
     const { say, end } = await session();

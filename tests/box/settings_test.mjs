@@ -3,7 +3,7 @@ import assert from "node:assert/strict";
 import { createSocket } from "node:dgram";
 import { createServer } from "node:net";
 import { test } from "node:test";
-import { address, browser, firstSignIn, inside, install, run, url } from "./box.mjs";
+import { address, browser, firstSignIn, healthy, inside, install, run, url } from "./box.mjs";
 
 const outside = "10.77.0.1", later = "10.77.0.4", domain = "box.example";
 
@@ -118,7 +118,7 @@ test("every form of the settings page", async (t) => {
   await t.test("after a restart the page shows the same", async () => {
     const before = await shown();
     inside("systemctl", "restart", "quenlo");
-    run("curl", "-sSkf", "--retry", "20", "--retry-all-errors", "--retry-delay", "1", `${url}/healthz`);
+    await healthy();
     assert.deepEqual(await shown(), before);
   });
   await t.test("a new address confirms itself, over itself or over a name that stays", async () => {

@@ -40,8 +40,8 @@ const host = () => inside("sh", "-c", `cd / && find ${PLACES} -path etc/quenlo -
   dpkg-query -W -f '\${db:Status-Abbrev} \${Package}\\n'`).split("\n");
 
 test("releases from the update server", async (t) => {
-  // The packages that ours needs come first, to know what it does to the host by itself.
-  inside("sh", "-c", `apt-get satisfy -y --no-install-recommends "$(dpkg-deb -f /root/zarnstorage.deb Depends)" && tar -C / -cf /root/plain ${PLACES}`);
+  // Before ours comes, to know what it does to the host by itself.
+  inside("tar", "-C", "/", "-cf", "/root/plain", ...PLACES.split(" "));
   inside("mkdir", "-p", "/etc/systemd/system/quenlo.service.d");
   inside("sh", "-c", `printf '[Service]\\nEnvironment=ZARN_UPDATE_URL=${feed}/version.json\\n' >/etc/systemd/system/quenlo.service.d/feed.conf`);
   files["/later"] = files["/version.json"];

@@ -544,9 +544,13 @@ TEST(Devices, AreNamedByBrowserAndSystem) {
 
 TEST(Passwords, OfEveryStoredFormAreChecked) {
     const std::string made = accounts::generate_password_hash("pässword");
-    EXPECT_EQ(made.size(), 162u);
+    EXPECT_EQ(made.size() - made.find('$'), 146u);
     EXPECT_TRUE(accounts::check_pw(made, "pässword"));
     EXPECT_FALSE(accounts::check_pw(made, "password"));
+    const std::string costly =
+        "scrypt:32768:8:1$s$" + zarn::hex(zarn::scrypt("secret", "s", {}, 64));
+    EXPECT_TRUE(accounts::check_pw(costly, "secret"));
+    EXPECT_FALSE(accounts::check_pw(costly, "Secret"));
     const std::string old =
         "pbkdf2:sha256:1000$s$" + zarn::hex(pbkdf2("sha256", "secret", "s", 1000, 32));
     EXPECT_TRUE(accounts::check_pw(old, "secret"));
