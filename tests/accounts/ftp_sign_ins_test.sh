@@ -22,6 +22,8 @@ check older-camera listed "chage -M 365 -I 30 -d 2020-01-01" yes
 check closed listed "usermod -e 2020-01-01" no
 check locked listed "usermod -L" no
 check person - true no
+unlisted() { rm /etc/vsftpd.userlist; }
+check stranger - unlisted no
 homeless() { rm /usr/local/lib/security/pam_ftp_home.so; }
 check free listed homeless no  # nothing would keep it in its home
 exit $failed
