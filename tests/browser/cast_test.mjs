@@ -16,7 +16,7 @@ film("film.mp4", "120", "-pix_fmt", "yuv420p", "-g", "10");
 for (const [name, text] of [["film.en.srt", "Hello"], ["film.Ro.srt", "Salut"]])
   writeFileSync(join(films, name), `1\n00:00:00,000 --> 00:02:00,000\n${text}\n`);
 writeFileSync(join(films, "broken.mp4"), "no film");
-film("pictures.mp4", "9", "-pix_fmt", "yuv420p");
+for (const name of ["pictures.mp4", "unseen.mp4"]) film(name, "9", "-pix_fmt", "yuv420p");
 // Sound that every browser knows, under a picture that none does.
 film("old.mp4", "9", "-f", "lavfi", "-i", "sine", "-c:v", "mpeg4", "-c:a", "aac");
 const addFilms = (panel) => cpSync(films, join(panel.storage, "alice"), { recursive: true });
@@ -212,7 +212,7 @@ panelTest("a film that the browser can't show says so", settings, async (panel) 
   assert.equal(await page.locator("#nofilm").isVisible(), false);
   await page.keyboard.press("Escape");
   await page.context().clearCookies();  // signed out meanwhile
-  await openFilm(page);
+  await openFilm(page, "unseen.mp4");  // the browser still has the others
   await page.locator("#nofilm", { hasText: "Load this page again" }).waitFor();
   panel.complaints.length = 0;  // the browser names what it couldn't play
 });
