@@ -6,7 +6,7 @@ import net from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
-import { address, inside } from "./box.mjs";
+import { address, inside, newTenant } from "./box.mjs";
 
 export const work = mkdtempSync(join(tmpdir(), "box-"));
 mkdirSync(join(work, "backup/deep"), { recursive: true });
@@ -43,4 +43,13 @@ export const allowPlainFtp = async (admin) => {
   await admin.check("[name=allow_plain_ftp]");
   await admin.click("button:has-text('Save FTP encryption setting')");
   await admin.waitForSelector("text=Plaintext FTP is now allowed");
+};
+
+// Two tenants, each with an FTP account; the first has stored a backup.
+export const withBackups = async (admin) => {
+  const accounts = {}, tenants = {};
+  for (const name of ["acme", "rival"])
+    ({ page: tenants[name], account: accounts[name] } = await newTenant(admin, name));
+  assert.equal(ftp(accounts.acme, `mirror -R ${work}/backup backup`).status, 0);
+  return { accounts, tenants };
 };

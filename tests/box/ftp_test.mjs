@@ -6,15 +6,12 @@ import https from "node:https";
 import { join } from "node:path";
 import { test } from "node:test";
 import tls from "node:tls";
-import { address, browser, firstSignIn, healthy, inside, install, newTenant, run, status, until, url } from "./box.mjs";
-import { allowPlainFtp, begins, ftp, ftpSession, work } from "./ftp.mjs";
+import { address, browser, firstSignIn, healthy, inside, install, run, status, until, url } from "./box.mjs";
+import { allowPlainFtp, begins, ftp, ftpSession, withBackups, work } from "./ftp.mjs";
+
 test("backups over FTP", async (t) => {
   const admin = await firstSignIn(install());
-  const accounts = {};
-  const tenants = {};
-  for (const name of ["acme", "rival"])
-    ({ page: tenants[name], account: accounts[name] } = await newTenant(admin, name));
-  assert.equal(ftp(accounts.acme, `mirror -R ${work}/backup backup`).status, 0);
+  const { accounts, tenants } = await withBackups(admin);
 
   await t.test("plain FTP is refused until an administrator allows it", async () => {
     assert.notEqual(ftp(accounts.acme, "ls", false).status, 0);

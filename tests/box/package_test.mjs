@@ -4,15 +4,12 @@ import { spawn, spawnSync } from "node:child_process";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { address, aptInstall, browser, firstSignIn, healthy, inside, install, newTenant, restart, until } from "./box.mjs";
-import { allowPlainFtp, begins, ftp, work } from "./ftp.mjs";
+import { address, aptInstall, browser, firstSignIn, healthy, inside, install, restart, until } from "./box.mjs";
+import { allowPlainFtp, begins, ftp, withBackups, work } from "./ftp.mjs";
+
 test("an appliance that lives long", async (t) => {
   const admin = await firstSignIn(install());
-  const accounts = {};
-  const tenants = {};
-  for (const name of ["acme", "rival"])
-    ({ page: tenants[name], account: accounts[name] } = await newTenant(admin, name));
-  assert.equal(ftp(accounts.acme, `mirror -R ${work}/backup backup`).status, 0);
+  const { accounts, tenants } = await withBackups(admin);
   await allowPlainFtp(admin);
   inside("sh", "-c", "useradd -m someone && echo someone:secret-word | chpasswd");
 
