@@ -7,7 +7,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import tls from "node:tls";
 import { address, browser, firstSignIn, healthy, inside, install, run, status, until, url } from "./box.mjs";
-import { allowPlainFtp, begins, ftp, ftpSession, withBackups, work } from "./ftp.mjs";
+import { allowPlainFtp, begins, ftp, ftpSession, listens, withBackups, work } from "./ftp.mjs";
 
 test("backups over FTP", async (t) => {
   const admin = await firstSignIn(install());
@@ -60,7 +60,8 @@ test("backups over FTP", async (t) => {
   await t.test("an FTP session that gets out of its home finds nothing to change or to steal", async () => {
     inside("sed", "-i", "/pam_ftp_home/d", "/etc/pam.d/zarnstorage-ftp");
     await assert.rejects(ftpSession(accounts.acme), "nothing keeps it in its home");
-    inside("sh", "-c", "sed -i /^local_root/d /etc/vsftpd.conf; systemctl restart vsftpd; until ss -Hltn sport = :21 | grep -q .; do sleep 0.1; done");  // now it gets out
+    inside("sh", "-c", "sed -i /^local_root/d /etc/vsftpd.conf; systemctl restart vsftpd");  // now it gets out
+    listens();
     inside("mkdir", "-p", "-m", "700", "/storage/.zarn-jobs/acme");
     const { say, end } = await ftpSession(accounts.acme);
     await say("MKD sub");
@@ -95,8 +96,9 @@ test("backups over FTP", async (t) => {
     // A box from before sessions had their own view of the host gets it by an update from the panel.
     const unit = "/lib/systemd/system/vsftpd.service.d/zarnstorage.conf";
     inside("sh", "-c", `echo '[Service]' >${unit} && systemctl daemon-reload && systemctl restart vsftpd`);
-    const update = "touch /opt/zarnstorage/deploy/to-do && systemctl restart quenlo && until systemctl show vsftpd | grep -q ^ReadOnlyPaths=/ ; do sleep 0.2; done; sleep 1";
+    const update = "touch /opt/zarnstorage/deploy/to-do && systemctl restart quenlo && while [ -e /opt/zarnstorage/deploy/to-do ]; do sleep 0.2; done; systemctl show vsftpd | grep ^ReadOnlyPaths=/";
     for (const change of [["sh", "-c", update], ["systemctl", "restart", "vsftpd"], ["apt-get", "install", "-y", "--reinstall", "vsftpd"]]) {
+      listens();
       const client = spawn("lftp", ["-u", accounts.acme, "-e", `set ssl:verify-certificate no; set net:max-retries 1; set net:timeout 300; set net:limit-rate 5000000; put ${work}/backup/big -o slow; exit`, `ftp://${address}`]);
       const ended = new Promise((resolve) => client.on("close", resolve));
       begins("slow");

@@ -5,7 +5,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { address, aptInstall, browser, firstSignIn, healthy, inside, install, restart, until } from "./box.mjs";
-import { allowPlainFtp, begins, ftp, withBackups, work } from "./ftp.mjs";
+import { allowPlainFtp, begins, ftp, listens, withBackups, work } from "./ftp.mjs";
 
 test("an appliance that lives long", async (t) => {
   const admin = await firstSignIn(install());
@@ -88,7 +88,8 @@ test("an appliance that lives long", async (t) => {
     inside("test", "!", "-e", ipv6);
     inside("sh", "-c", "mv /storage /srv/kept && ln -s /srv/disk /storage");  // to a disk that comes later
     assert.doesNotMatch(aptInstall(), /password/);
-    inside("sh", "-c", "mv /srv/kept /srv/disk && systemctl restart vsftpd && sleep 1");
+    inside("sh", "-c", "mv /srv/kept /srv/disk && systemctl restart vsftpd");
+    listens();
     assert.match(ftp(accounts.acme, "ls").stdout, / backup\n/);
     assert.equal(ftp(accounts.acme, "ls", false).status, 0, "the settings still allow plain FTP");
     assert.equal(inside("systemctl", "show", "--value", "-p", "MemoryMax", "quenlo"), `${2 << 30 >>> 0}\n`);

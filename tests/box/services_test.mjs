@@ -55,7 +55,7 @@ test("backups and cameras go on, whatever strangers try", async (t) => {
     writeFileSync(join(work, "backup/deep/poză.txt"), "a picture");
     writeFileSync(join(work, "backup/big"), Buffer.alloc(20 << 20, "zarn"));
     const rclone = (...words) =>
-      run("rclone", "--config", "/dev/null", "--retries", "1", "--ftp-host", address, "--ftp-user", name, "--ftp-pass", run("rclone", "obscure", word).trim(),
+      run("rclone", "--config", "/dev/null", "--retries", "1", "--ftp-host", address, "--ftp-user", name, "--ftp-pass", run("rclone", "obscure", "--", word).trim(),
           "--ftp-explicit-tls", "--ftp-no-check-certificate", ...words);
     rclone("copy", join(work, "backup"), ":ftp:rclone");
     rclone("copy", ":ftp:rclone", join(work, "restored"));

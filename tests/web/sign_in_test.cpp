@@ -142,15 +142,30 @@ double cost_of_guess(const std::string& name) {
     return least;
 }
 
-// An answer that comes at once would tell that there is no such name.
+// An answer that comes at once would tell that there is no such name. What is compared with is made once
+// in a process, so each case has its own.
 TEST(SignIn, TakesItsTimeForNamesThatDontExist) {
-    install(panel("secret"));
-    load_templates(page_functions());
-    CONFIG.set("web_users", {{"admin", {{"hash", "scrypt:damaged"}}},  // has no costs to copy
-                             {"alice", {{"hash", accounts::generate_password_hash("x")}}}});
-    const double known = cost_of_guess("alice"), unknown = cost_of_guess("nobody");
-    EXPECT_GT(unknown, known / 2);
-    EXPECT_LT(unknown, known * 2);
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto with_first_hash = [](const std::string& hash) {
+        install(panel("secret"));
+        load_templates(page_functions());
+        CONFIG.set("web_users", {{"alice", {{"hash", hash}}}});
+    };
+    EXPECT_EXIT(
+        {
+            with_first_hash("scrypt:16384:8:1$s$d");
+            const double known = cost_of_guess("alice");
+            const double unknown = cost_of_guess("nobody");
+            fprintf(stderr, "%f s and %f s\n", known, unknown);
+            _exit(unknown < known / 2 || unknown > known * 2);
+        },
+        ::testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(
+        {
+            with_first_hash("scrypt:damaged");  // has no costs to copy
+            _exit(!accounts::check_pw(accounts::dummy_hash(), "x"));
+        },
+        ::testing::ExitedWithCode(0), "");
 }
 
 // Somebody in the same office, or another customer behind the one address of their provider.
