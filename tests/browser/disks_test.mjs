@@ -33,7 +33,7 @@ panelTest("a drive is added and detached", {}, async (panel) => {
   execFileSync("losetup", ["-d", drives[1]]);
   await page.reload();
   assert.equal(await row("OFFLINE — drive missing").count(), 1);
-  execFileSync("losetup", [drives[1], "/dev/shm/drive2"]);
+  drives[1] = execFileSync("losetup", ["--show", "-f", "/dev/shm/drive2"], { encoding: "utf8" }).trim();
   inside("partx", "-a", drives[1]);
   await page.reload();
   await panel.picture(page, "disks-in-use");
