@@ -33,7 +33,9 @@ panelTest("a drive is added and detached", {}, async (panel) => {
   execFileSync("losetup", ["-d", drives[1]]);
   await page.reload();
   assert.equal(await row("OFFLINE — drive missing").count(), 1);
-  drives[1] = execFileSync("losetup", ["--show", "-f", "/dev/shm/drive2"], { encoding: "utf8" }).trim();
+  const back = execFileSync("losetup", ["--show", "-f", "/dev/shm/drive2"], { encoding: "utf8" }).trim();
+  execFileSync("sed", ["-i", `s#${drives[1]}\\b#${back}#`, "/dev/shm/tools/lsblk"]);  // somebody else may have its name
+  drives[1] = back;
   inside("partx", "-a", drives[1]);
   await page.reload();
   await panel.picture(page, "disks-in-use");

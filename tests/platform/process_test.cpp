@@ -5,6 +5,8 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include <fstream>
+
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/threads.h"
@@ -60,7 +62,7 @@ TEST(Process, TimeOutEndsTheWholeGroup) {
     auto grandchild = pid_t(std::stoi(read_file(pid_file)));
     auto command_line =
         "/proc/" + std::to_string(grandchild) + "/cmdline";  // empty once it is dead
-    auto runs = [&] { return exists(command_line) && !read_file(command_line).empty(); };
+    auto runs = [&] { return std::ifstream(command_line).peek() != EOF; };
     for (int i = 0; i < 100 && runs(); i++) ::usleep(10'000);
     EXPECT_FALSE(runs());
 }
