@@ -50,6 +50,7 @@ test("nobody is locked out, and nothing leaks", async (t) => {
   });
   await t.test("an upgrade doesn't end an Apache that has a mistake in another site", () => {
     const site = "/etc/apache2/sites-enabled/other.conf";
+    inside("systemctl", "restart", "apache2");  // after a reload it reads its files later, and this one would end it
     inside("sh", "-c", `echo 'Mistake on' >${site}; rm /etc/apache2/conf-enabled/zarnstorage-room.conf`);
     install();
     assert.equal(inside("systemctl", "is-active", "apache2").trim(), "active");
