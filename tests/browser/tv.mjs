@@ -35,14 +35,13 @@ export class Tv {
     return this.phones.has(page) ? { sid: this.sid, status: this.status } : null;
   }
   async choose(page) {
-    if (!this.sid) {
-      this.sid = `session ${++this.launches}`;
-      this.page = await this.panel.open("/healthz", { extraHTTPHeaders: { "X-Forwarded-For": this.address }, serviceWorkers: "block" });
-      await this.page.context().route("https://www.gstatic.com/**", (route) => route.fulfill(script(receiverFramework)));
-      await this.page.exposeFunction("castHub", (name, ...values) => this[name](...values));
-      await this.page.clock.install();
-      await this.page.goto("/cast/receiver");
-    }
+    await this.end();  // a receiver that runs is started again
+    this.sid = `session ${++this.launches}`;
+    this.page = await this.panel.open("/healthz", { extraHTTPHeaders: { "X-Forwarded-For": this.address }, serviceWorkers: "block" });
+    await this.page.context().route("https://www.gstatic.com/**", (route) => route.fulfill(script(receiverFramework)));
+    await this.page.exposeFunction("castHub", (name, ...values) => this[name](...values));
+    await this.page.clock.install();
+    await this.page.goto("/cast/receiver");
     return this.join(page, this.sid);
   }
   join(page, sid) {
