@@ -735,6 +735,7 @@ TEST_F(Admin, AProgramThatIsNoSessionKeepsItsAccount) {
     add(alice, "laptop");
     const std::string before = run({"getent", "shadow", "laptop"}).out;
     run({"sh", "-c", "setpriv --reuid=laptop --clear-groups sleep 60 >/dev/null 2>&1 &"});
+    run({"sh", "-c", "until pgrep -u laptop -x sleep; do sleep 0.1; done"});
     const std::string kept =
         alice.said(alice.post("/users/delete", {{"username", "laptop"}, {"purge", "1"}}));
     EXPECT_TRUE(kept.starts_with(
