@@ -182,10 +182,6 @@ Db::~Db() {
     sqlite3_close(handle_);
 }
 
-int64_t Db::last_id() const {
-    return sqlite3_last_insert_rowid(handle_);
-}
-
 sqlite3_stmt* Db::prepare(std::string_view sql) {
     if (statement_ && sql == statement_sql_) return statement_;
     sqlite3_finalize(std::exchange(statement_, nullptr));

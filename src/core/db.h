@@ -107,7 +107,6 @@ class Db {
     // The same with ":name" parameters, each taking the member of that name.
     int64_t run_named(std::string_view sql, const json_object& values);
     void script(const std::string& sql);  // many statements, each taking effect on its own
-    int64_t last_id() const;
     void commit();
     void rollback();
 

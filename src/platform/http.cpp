@@ -233,10 +233,6 @@ std::string Request::content_type() const {
     return lower(trim(type.substr(0, type.find(';'))));
 }
 
-bool Request::has_content_length() const {
-    return headers.has("content-length");
-}
-
 uint64_t Request::content_length() const {
     return uint64_t(std::max<int64_t>(0, parse_int(headers.get("content-length")).value_or(0)));
 }

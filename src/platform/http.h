@@ -131,7 +131,6 @@ class Request {
     std::string cookie(std::string_view name) const;
     std::string content_type() const;  // without parameters, lower case
     uint64_t content_length() const;   // 0 when missing or chunked
-    bool has_content_length() const;
     std::string host_name() const;  // without the port and IPv6 brackets
     std::string root_url() const;   // "https://host:8443/"
     // Whether nobody waits for the answer any more: long work ends then.

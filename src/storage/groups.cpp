@@ -74,9 +74,7 @@ std::string acct_group(const std::string& account) {
     return name.empty() ? FTP_GROUP : name;
 }
 
-std::string storage_group(const Owners& owners, const std::string& path,
-                          const std::string& account) {
-    if (!account.empty()) return acct_group(account);
+std::string storage_group(const Owners& owners, const std::string& path) {
     auto name = tenant_group(owners.owning_tenant_of(path));
     return group_exists(name) ? name : FTP_GROUP;
 }

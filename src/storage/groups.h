@@ -20,9 +20,8 @@ bool group_exists(const std::string& group);
 std::string ensure_tenant_group(const std::string& tenant);  // creates it when missing
 std::string acct_group(const std::string& account);
 
-// The group that something at `path` must get: the account's when there is one, else its tenant's.
-std::string storage_group(const Owners& owners, const std::string& path,
-                          const std::string& account = "");
+// The group that something at `path` must get where no account owns it: its tenant's.
+std::string storage_group(const Owners& owners, const std::string& path);
 
 // One-time move of older accounts into their tenants' groups. Throws when some couldn't be moved.
 int migrate_tenant_groups();

@@ -239,11 +239,6 @@ bool quota_would_exceed(const std::string& user, Room more) {
     return !room_for(user).reserve(more);
 }
 
-json_object QuotaStatus::as_json() const {
-    return {{"used", used.bytes()},   {"cap", cap.bytes()}, {"over", over},
-            {"suspended", suspended}, {"used_h", used_h},   {"cap_h", cap_h}};
-}
-
 QuotaStatus tenant_quota_status(const std::string& tenant, Patience patience) {
     return status_of(tenant, usage_of_user(tenant, patience));
 }

@@ -32,7 +32,6 @@ struct QuotaStatus {
     bool over = false, suspended = false;
     bool many = false;  // over only because small files and folders count more than they hold
     std::string used_h, cap_h;  // as shown; cap_h empty without a quota
-    json_object as_json() const;
 };
 QuotaStatus tenant_quota_status(const std::string& tenant, Patience patience = {});
 QuotaStatus status_of(const std::string& tenant, const Usage& stored);
