@@ -1,6 +1,9 @@
 #include "scheduler/jobs.h"
 
+#include <boost/describe.hpp>
+#include <boost/mp11.hpp>
 #include <cctype>
+#include <set>
 
 #include "accounts/users.h"
 #include "core/constants.h"
@@ -12,66 +15,51 @@
 #include "scheduler/running.h"
 
 namespace zarn::scheduler {
+BOOST_DESCRIBE_STRUCT(Job, (),
+                      (id, owner, name, enabled, kind, script, interp, sched_type, sched_time,
+                       sched_dow, sched_dom, sched_date, cron, output, timeout_s, max_mem_mb,
+                       allow_net, replace_same, notify_fail, created, last_run, next_run,
+                       last_status))
+
 namespace {
 
-json_object columns_of(const Job& job) {
-    const auto time = [](const std::optional<double>& ts) { return ts ? json(*ts) : json(); };
-    return {{"id", job.id},
-            {"owner", job.owner},
-            {"name", job.name},
-            {"enabled", job.enabled},
-            {"kind", job.kind},
-            {"script", job.script},
-            {"interp", job.interp},
-            {"sched_type", job.sched_type},
-            {"sched_time", job.sched_time},
-            {"sched_dow", job.sched_dow},
-            {"sched_dom", job.sched_dom},
-            {"sched_date", job.sched_date},
-            {"cron", job.cron},
-            {"output", job.output},
-            {"timeout_s", job.timeout_s},
-            {"max_mem_mb", job.max_mem_mb},
-            {"allow_net", job.allow_net},
-            {"replace_same", job.replace_same},
-            {"notify_fail", job.notify_fail},
-            {"created", job.created},
-            {"last_run", time(job.last_run)},
-            {"next_run", time(job.next_run)},
-            {"last_status", job.last_status.empty() ? json() : json(job.last_status)}};
+void for_columns(auto&& job, const auto& visit) {
+    boost::mp11::mp_for_each<boost::describe::describe_members<Job, boost::describe::mod_public>>(
+        [&](auto column) { visit(std::string(column.name), job.*column.pointer); });
 }
 
-std::optional<double> time_in(const SqlValue& value) {
-    if (value.is_null()) return {};
-    return value.real();
+// For SQL: "% = :%" becomes "id = :id, name = :name, ...".
+std::string columns(const char* pattern, const std::set<std::string>& but = {}) {
+    std::vector<std::string> all;
+    for_columns(Job(), [&](const std::string& name, auto&) {
+        if (!but.contains(name)) all.push_back(replace_all(pattern, "%", name));
+    });
+    return join(all, ", ");
+}
+
+json_object values_of(const Job& job) {
+    json_object values;
+    for_columns(job, [&](const std::string& name, auto& value) {
+        values[name] = SqlValue(value).as_json();
+    });
+    if (job.last_status.empty()) values["last_status"] = nullptr;
+    return values;
 }
 
 }  // namespace
 
 Job job_row(const Row& row) {
-    return {.id = row["id"].text(),
-            .owner = row["owner"].text(),
-            .name = row["name"].text(),
-            .enabled = row["enabled"].integer() != 0,
-            .kind = row["kind"].text(),
-            .script = row["script"].text(),
-            .interp = row["interp"].text(),
-            .sched_type = row["sched_type"].text(),
-            .sched_time = row["sched_time"].text(),
-            .sched_dow = int(row["sched_dow"].integer()),
-            .sched_dom = int(row["sched_dom"].integer()),
-            .sched_date = row["sched_date"].text(),
-            .cron = row["cron"].text(),
-            .output = row["output"].text(),
-            .timeout_s = int(row["timeout_s"].integer()),
-            .max_mem_mb = int(row["max_mem_mb"].integer()),
-            .allow_net = row["allow_net"].integer() != 0,
-            .replace_same = row["replace_same"].integer() != 0,
-            .notify_fail = row["notify_fail"].integer() != 0,
-            .created = row["created"].real(),
-            .last_run = time_in(row["last_run"]),
-            .next_run = time_in(row["next_run"]),
-            .last_status = row["last_status"].text()};
+    Job job;
+    for_columns(job, [&](const std::string& name, auto& member) {
+        const SqlValue& value = row[name];
+        if constexpr (std::is_integral_v<std::decay_t<decltype(member)>>)
+            member = value.integer();
+        else if constexpr (std::is_same_v<decltype(member), std::string&>)
+            member = value.text();
+        else if (!value.is_null())
+            member = value.real();
+    });
+    return job;
 }
 
 std::optional<Job> job_get(const std::string& id) {
@@ -84,11 +72,10 @@ std::vector<Job> jobs_for(const std::optional<std::string>& owner) {
     const auto rows = db([&](Db& d) {
         // Earlier versions stored schedules of any length.
         return d.all(
-            "SELECT id, owner, name, enabled, kind, '' AS script, interp, sched_type, sched_time, "
-            "sched_dow, sched_dom, substr(sched_date, 1, 11) AS sched_date, "
-            "substr(cron, 1, 501) AS cron, output, timeout_s, max_mem_mb, allow_net, "
-            "replace_same, notify_fail, created, last_run, next_run, last_status FROM jobs "
-            "WHERE owner = coalesce(?, owner) ORDER BY name",
+            "SELECT '' AS script, substr(sched_date, 1, 11) AS sched_date, "
+            "substr(cron, 1, 501) AS cron, " +
+                columns("%", {"script", "sched_date", "cron"}) +
+                " FROM jobs WHERE owner = coalesce(?, owner) ORDER BY name",
             owner);
     });
     std::vector<Job> jobs;
@@ -101,30 +88,16 @@ bool job_add(const Job& job, std::optional<int> most) {
         d.run("BEGIN IMMEDIATE");  // of two requests at once, one counts the other's job
         const auto row = d.one("SELECT count(*) FROM jobs WHERE owner = ?", job.owner);
         if (most && (*row)[0].integer() >= *most) return false;
-        d.run_named(
-            "INSERT INTO jobs (id, owner, name, enabled, kind, script, interp, sched_type, "
-            "sched_time, sched_dow, sched_dom, sched_date, cron, output, timeout_s, "
-            "max_mem_mb, allow_net, replace_same, notify_fail, created, last_run, next_run, "
-            "last_status) VALUES (:id, :owner, :name, :enabled, :kind, :script, :interp, "
-            ":sched_type, :sched_time, :sched_dow, :sched_dom, :sched_date, :cron, :output, "
-            ":timeout_s, :max_mem_mb, :allow_net, :replace_same, :notify_fail, :created, "
-            ":last_run, :next_run, :last_status)",
-            columns_of(job));
+        d.run_named("INSERT INTO jobs (" + columns("%") + ") VALUES (" + columns(":%") + ")",
+                    values_of(job));
         return true;
     });
 }
 
 void job_update(const Job& job) {
+    const std::string values = columns("% = :%", {"owner", "created", "last_run", "last_status"});
     db([&](Db& d) {
-        d.run_named(
-            "UPDATE jobs SET name = :name, enabled = :enabled, kind = :kind, "
-            "script = :script, interp = :interp, sched_type = :sched_type, "
-            "sched_time = :sched_time, sched_dow = :sched_dow, sched_dom = :sched_dom, "
-            "sched_date = :sched_date, cron = :cron, output = :output, "
-            "timeout_s = :timeout_s, max_mem_mb = :max_mem_mb, allow_net = :allow_net, "
-            "replace_same = :replace_same, notify_fail = :notify_fail, "
-            "next_run = :next_run WHERE id = :id",
-            columns_of(job));
+        d.run_named("UPDATE jobs SET " + values + " WHERE id = :id", values_of(job));
     });
 }
 
