@@ -1,13 +1,11 @@
 #include "platform/throw_sites.h"
 
-#include <backtrace.h>
-#include <cxxabi.h>
+#define BOOST_STACKTRACE_USE_BACKTRACE
 #include <dlfcn.h>
-#include <unwind.h>
 
 #include <array>
+#include <boost/stacktrace.hpp>
 #include <cstdlib>
-#include <string>
 #include <typeinfo>
 
 #include "platform/text.h"
@@ -15,50 +13,26 @@
 namespace zarn {
 namespace {
 
-constexpr size_t MOST_FRAMES = 24, MOST_SHOWN = 8;
-
 struct ThrowSite {
     const void* exception = nullptr;
-    size_t depth = 0;
-    std::array<uintptr_t, MOST_FRAMES> frames;
+    std::array<const void*, 24> frames;
 };
 // Cleaning up after one exception may throw and catch others before the first is logged.
 thread_local std::array<ThrowSite, 4> recent;
 thread_local size_t next_site = 0;
 
-_Unwind_Reason_Code add_frame(_Unwind_Context* context, void* to) {
-    auto& site = *static_cast<ThrowSite*>(to);
-    if (site.depth == MOST_FRAMES) return _URC_END_OF_STACK;
-    site.frames[site.depth++] = _Unwind_GetIP(context) - 1;  // the call, not what follows it
-    return _URC_NO_REASON;
-}
-
-void ignore_error(void*, const char*, int) {}
-
-// "zarn::files::browse"; "" for what isn't the program's own.
-std::string function_at(backtrace_state* symbols, uintptr_t address) {
-    std::string name;
-    const auto found = [](void* to, uintptr_t, const char* symbol, uintptr_t, uintptr_t) {
-        if (!symbol) return;
-        char* readable = abi::__cxa_demangle(symbol, nullptr, nullptr, nullptr);
-        if (readable) *static_cast<std::string*>(to) = readable;
-        std::free(readable);
-    };
-    backtrace_syminfo(symbols, address, found, ignore_error, &name);
-    if (!name.starts_with("zarn::")) return "";
-    name = replace_all(name, "(anonymous namespace)::", "");
-    return name.substr(0, name.find('('));
-}
-
+// The program's own functions, such as "zarn::files::browse".
 std::string place_of(const void* exception) {
-    static backtrace_state* const symbols =
-        backtrace_create_state(nullptr, true, ignore_error, nullptr);
+    constexpr size_t MOST_SHOWN = 8;
     std::vector<std::string> functions;
     for (const ThrowSite& site : recent)
-        for (size_t i = 0; exception && site.exception == exception && i < site.depth; i++)
-            if (const std::string name = function_at(symbols, site.frames[i]);
-                !name.empty() && functions.size() < MOST_SHOWN)
-                functions.push_back(name);
+        for (size_t i = 0; exception && site.exception == exception && site.frames[i]; i++) {
+            // The call, not what follows it.
+            const boost::stacktrace::frame call(static_cast<const char*>(site.frames[i]) - 1);
+            const std::string name = replace_all(call.name(), "(anonymous namespace)::", "");
+            if (name.starts_with("zarn::") && functions.size() < MOST_SHOWN)
+                functions.push_back(name.substr(0, name.find('(')));
+        }
     return join(functions, " < ");
 }
 
@@ -80,8 +54,7 @@ void note_and_throw(void* exception, std::type_info* type, void (*destroy)(void*
     static const Throw library = reinterpret_cast<Throw>(dlsym(RTLD_NEXT, "__cxa_throw"));
     zarn::ThrowSite& site = zarn::recent[zarn::next_site++ % zarn::recent.size()];
     site.exception = exception;
-    site.depth = 0;
-    _Unwind_Backtrace(zarn::add_frame, &site);
+    boost::stacktrace::safe_dump_to(site.frames.data(), sizeof site.frames);  // ends with 0
     library(exception, type, destroy);
     std::abort();
 }
