@@ -102,14 +102,10 @@ class Lexer {
         if (first == '"' || first == '\'') return read_string();
         size_t size = 0;
         if (is_name_part(first)) {
-            bool number = is_digit(first);
             while (size < rest_.size() && is_name_part(rest_[size])) size++;
-            if (number && size + 1 < rest_.size() && rest_[size] == '.' &&
-                is_digit(rest_[size + 1]))
-                for (size++; size < rest_.size() && is_name_part(rest_[size]);) size++;
-            return add(number ? Token::NUMBER : Token::NAME, take(size));
+            return add(is_digit(first) ? Token::NUMBER : Token::NAME, take(size));
         }
-        for (std::string_view symbol : {"==", "!=", "<=", ">="})
+        for (std::string_view symbol : {"==", "!="})
             if (rest_.starts_with(symbol)) return add(Token::SYMBOL, take(2));
         if (std::string_view("+-*/%~<>=()[]{}.,:|").find(first) == std::string_view::npos)
             fail_at(place_, "unexpected character '" + cut(rest_, 1) + "'");
@@ -117,21 +113,10 @@ class Lexer {
     }
 
     void read_string() {
-        static constexpr std::string_view ESCAPES = "\\'\"nrt", MEANINGS = "\\'\"\n\r\t";
-        std::string text;
-        size_t i = 1;
-        for (; i < rest_.size() && rest_[i] != rest_[0]; i++) {
-            if (rest_[i] != '\\') {
-                text += rest_[i];
-                continue;
-            }
-            size_t escape = i + 1 < rest_.size() ? ESCAPES.find(rest_[++i]) : ESCAPES.npos;
-            if (escape == ESCAPES.npos) fail_at(place_, "unknown escape in a text");
-            text += MEANINGS[escape];
-        }
-        if (i >= rest_.size()) fail_at(place_, "the text is never closed");
-        add(Token::STRING, text);
-        take(i + 1);
+        const size_t end = rest_.find(rest_[0], 1);
+        if (end == rest_.npos) fail_at(place_, "the text is never closed");
+        add(Token::STRING, rest_.substr(1, end - 1));
+        take(end + 1);
     }
 
     Place place_;
@@ -262,12 +247,6 @@ class Parser {
         while (accept(","));
         if (!accept_word("in")) fail("'in' expected before '" + token().text + "'");
         node.source = either();
-        // Looks at the members in place instead of copying them into a list.
-        auto* call = std::get_if<Apply>(&node.source->node);
-        if (call && call->operation == find_method("items")) {
-            node.members = true;
-            node.source = ExpressionPtr(std::move(call->operands[0]));
-        }
         expect("%}");
         node.body = block();
         node.otherwise = else_block();
@@ -335,7 +314,7 @@ class Parser {
 
     ExpressionPtr comparison() {
         auto left = sum();
-        for (std::string_view symbol : {"==", "!=", "<", ">", "<=", ">="})
+        for (std::string_view symbol : {"==", "!=", "<", ">"})
             if (accept(symbol)) return operate(find_operator(symbol), std::move(left), sum());
         if (accept_word("in")) return operate(find_operator("in"), std::move(left), sum());
         if (accept_word("not")) {
@@ -361,9 +340,7 @@ class Parser {
     }
 
     ExpressionPtr filtered() {
-        bool negative = accept("-");
         auto value = with_parts(primary());
-        if (negative) value = operate(find_operator("negative"), std::move(value));
         for (;;) {
             if (accept("|")) {
                 std::string name = expect(Token::NAME);
@@ -389,50 +366,27 @@ class Parser {
                 value = call ? operation("method", name, find_method(name), std::move(value))
                              : make(Member{std::move(value), name});
             } else if (accept("[")) {
-                value = subscript(std::move(value));
+                value = operate(find_operator("[]"), std::move(value), expression());
+                expect("]");
             } else {
                 return value;
             }
         }
     }
 
-    ExpressionPtr subscript(ExpressionPtr value) {
-        auto begin = sees(Token::SYMBOL, ":") ? nullptr : expression();
-        if (accept("]")) return operate(find_operator("[]"), std::move(value), std::move(begin));
-        expect(":");
-        auto end = sees(Token::SYMBOL, "]") ? nullptr : expression();
-        expect("]");
-        return operate(find_operator("[:]"), std::move(value), std::move(begin), std::move(end));
-    }
-
-    // Gives the arguments of a filter or method the places of its parameters.
     ExpressionPtr operation(const std::string& kind, const std::string& name,
                             const Operation* operation, ExpressionPtr value) {
         if (!operation) fail("unknown " + kind + " '" + name + "'");
         Arguments given = sees(Token::SYMBOL, "(") ? arguments() : Arguments();
-        size_t unnamed = given.values.size() - given.names.size();
+        if (!operation->open &&
+            (given.values.size() != operation->arguments || !given.names.empty()))
+            fail(kind + " '" + name + "' doesn't take these arguments");
         Apply node{operation, {}};
         node.operands.push_back(std::move(value));
-        if (operation->open) {
+        if (operation->open)
             node.operands.push_back(
                 make(Constant{json(json_array(given.names.begin(), given.names.end()))}));
-            for (auto& argument : given.values) node.operands.push_back(std::move(argument));
-            return make(std::move(node));
-        }
-        auto& parameters = operation->parameters;
-        node.operands.resize(1 + parameters.size());
-        for (size_t i = 0; i < given.values.size(); i++) {
-            size_t place = i < unnamed ? i
-                                       : size_t(std::find(parameters.begin(), parameters.end(),
-                                                          given.names[i - unnamed]) -
-                                                parameters.begin());
-            if (place >= parameters.size() || node.operands[1 + place])
-                fail(kind + " '" + name + "' doesn't take these arguments");
-            node.operands[1 + place] = std::move(given.values[i]);
-        }
-        for (size_t i = 0; i < operation->required; i++)
-            if (!node.operands[1 + i])
-                fail(kind + " '" + name + "' needs '" + std::string(parameters[i]) + "'");
+        for (auto& argument : given.values) node.operands.push_back(std::move(argument));
         return make(std::move(node));
     }
 
@@ -456,26 +410,21 @@ class Parser {
 
     ExpressionPtr primary() {
         if (token().kind == Token::STRING) return make(Constant{json(expect(Token::STRING))});
-        if (token().kind == Token::NUMBER) return number();
+        if (token().kind == Token::NUMBER) return make(Constant{*parse_int(expect(Token::NUMBER))});
         if (token().kind == Token::NAME) return name();
-        if (accept("(")) return parentheses();
+        if (accept("(")) {
+            auto inner = expression();
+            expect(")");
+            return inner;
+        }
         if (accept("[")) return make(List{items("]")});
         if (accept("{")) return object();
         unexpected();
     }
 
-    ExpressionPtr number() {
-        auto whole = parse_int(token().text);
-        auto real = parse_real(token().text);
-        if (!real) unexpected();
-        at_++;
-        return make(Constant{whole ? json(*whole) : json(*real)});
-    }
-
     ExpressionPtr name() {
         static const std::map<std::string_view, json> CONSTANTS = {
-            {"true", true}, {"false", false}, {"none", nullptr},
-            {"True", true}, {"False", false}, {"None", nullptr}};
+            {"true", true}, {"false", false}, {"none", nullptr}};
         static constexpr std::string_view WORDS[] = {"and", "or", "not", "in", "is", "if", "else"};
         if (std::count(std::begin(WORDS), std::end(WORDS), token().text)) unexpected();
         Place start = place();
@@ -505,25 +454,12 @@ class Parser {
             {"index", [](const LoopState& loop) { return json(loop.index0 + 1); }},
             {"index0", [](const LoopState& loop) { return json(loop.index0); }},
             {"first", [](const LoopState& loop) { return json(loop.index0 == 0); }},
-            {"last", [](const LoopState& loop) { return json(loop.index0 + 1 == loop.length); }},
-            {"length", [](const LoopState& loop) { return json(loop.length); }},
         };
         expect(".");
         auto found = MEMBERS.find(token().text);
         if (found == MEMBERS.end()) fail("'loop' has no member '" + token().text + "'");
         at_++;
         return make(LoopMember{found->second});
-    }
-
-    // One expression in parentheses, or a list of several.
-    ExpressionPtr parentheses() {
-        if (accept(")")) return make(List{});
-        auto first = expression();
-        if (accept(")")) return first;
-        expect(",");
-        List list{items(")")};
-        list.items.insert(list.items.begin(), std::move(first));
-        return make(std::move(list));
     }
 
     std::vector<ExpressionPtr> items(std::string_view end) {

@@ -32,7 +32,7 @@ struct Arguments {
 };
 
 struct LoopState {
-    size_t index0 = 0, length = 0;
+    size_t index0 = 0;
 };
 
 struct Constant {
@@ -95,7 +95,6 @@ struct If {
 struct For {
     std::vector<std::string> targets;
     ExpressionPtr source;
-    bool members = false;  // loops over the members of an object: name and value
     Block body, otherwise;
 };
 struct Set {

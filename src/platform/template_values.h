@@ -36,19 +36,17 @@ class Value {
 // escaped.
 void print(std::string& out, const Value& value);
 
-// An operator, filter or method: the first operand is the value it is applied to, the parameters
-// follow in their order; those that weren't given are missing values.
+// An operator, filter or method: the first operand is the value it is applied to, its arguments follow.
 struct Operation {
     Value (*run)(std::span<const Value> operands);
-    std::vector<std::string_view> parameters = {};
-    size_t required = 0;
+    size_t arguments = 0;
     // Takes any number of operands. The names of the last ones come first, as a list.
     bool open = false;
     bool asks = false;  // whether there is a value at all: a name that nobody gave is no mistake
 };
 
 // Null when there is none of that name.
-const Operation* find_operator(std::string_view name);  // also "not", "in", "[]", "[:]", "is none"
+const Operation* find_operator(std::string_view name);  // also "not", "in", "[]", "is none"
 const Operation* find_filter(std::string_view name);
 const Operation* find_method(std::string_view name);
 

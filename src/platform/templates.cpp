@@ -122,17 +122,15 @@ class Renderer {
         };
 
         auto* object = items.if_object();
-        auto* list = node.members ? nullptr : items.if_array();
+        auto* list = items.if_array();
         if (!object && !list && !items.is_null()) throw ValueError("can't loop over this value");
         if (object) {
-            loop.length = object->size();
             for (auto& member : *object) {
                 values.emplace_back(json(member.key()));
-                if (node.members) values.push_back(source.part(member.value()));
+                values.push_back(source.part(member.value()));
                 pass();
             }
         } else if (list) {
-            loop.length = list->size();
             for (auto& item : *list) {
                 auto* parts = node.targets.size() > 1 ? item.if_array() : nullptr;
                 if (!parts)
@@ -142,7 +140,7 @@ class Renderer {
                 pass();
             }
         }
-        if (!loop.length) {
+        if (!loop.index0) {
             Scope instead{&scope};
             run(node.otherwise, instead);
         }
@@ -251,22 +249,12 @@ class Renderer {
                  const Scope& caller) {
         Scope scope{&home};
         auto& parameters = macro.parameters;
-        size_t unnamed = arguments.values.size() - arguments.names.size();
-        for (size_t i = 0; i < arguments.values.size(); i++) {
-            auto parameter = parameters.begin() + std::min(i, parameters.size());
-            if (i >= unnamed)
-                parameter = std::find_if(parameters.begin(), parameters.end(), [&](auto& p) {
-                    return p.first == arguments.names[i - unnamed];
-                });
-            if (parameter == parameters.end())
-                throw ValueError("macro '" + macro.name + "' doesn't take these arguments");
-            scope.set({parameter->first, evaluate(arguments.values[i], caller)});
-        }
-        for (auto& [name, fallback] : parameters) {
-            bool given = std::any_of(scope.variables.begin(), scope.variables.end(),
-                                     [&](auto& variable) { return variable.name == name; });
-            if (!given) scope.set({name, evaluate(fallback, scope)});
-        }
+        if (arguments.values.size() > parameters.size() || !arguments.names.empty())
+            throw ValueError("macro '" + macro.name + "' doesn't take these arguments");
+        for (size_t i = 0; i < parameters.size(); i++)
+            scope.set({parameters[i].first, i < arguments.values.size()
+                                                ? evaluate(arguments.values[i], caller)
+                                                : evaluate(parameters[i].second, scope)});
 
         const Place place = place_;
         std::string outside = std::exchange(out_, {});

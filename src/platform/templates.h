@@ -1,16 +1,13 @@
 // Page templates in Jinja's syntax, as far as our pages use it. Escaping is always on; only a value
 // marked `safe` goes in as markup, and so do the results of `tojson` and of macros. Missing names
 // and null print nothing and are false; so are their members. Where `strict` is set, a name that
-// nobody gave is an error except for `default` and `is defined`, and so is printing a member that isn't
-// there.
+// nobody gave is an error except for `default`, and so is printing a member that isn't there.
 //
-// Statements: if/elif/else, for with else, tuple unpacking and `loop` (index index0 first last
-// length), set, macro, include, comments, "-" trimming. Included scripts are templates too.
-// Expressions: literals, lists, dicts, attributes, indexes, slices, calls with named arguments,
-// + - * / % ~, comparisons, in, and/or/not (and, or give an operand), inline if, `is none`,
-// `is defined`. Filters: safe e tojson truncate filesizeformat sort join length default lower round
-// int replace format. Methods of text: startswith endswith replace format lower upper strip; of
-// objects: items get.
+// What no page uses isn't there: a template that needs more doesn't compile.
+// Statements: if/elif/else, for with else, tuple unpacking and `loop` (index index0 first), set, macro,
+// include, comments, "-" trimming. Included scripts are templates too. Expressions: literals, lists, dicts,
+// attributes, indexes, calls with named arguments, + - * / % ~, == != < >, in (lists), and/or/not (and, or
+// give an operand), inline if, `is none`. For filters and methods see template_values.cpp.
 //
 // `format` fills {name} placeholders with named values, t('key').format(n=5), and printf directives
 // with others, '%.1f'|format(x). A list made inside a template holds no markup: apply `safe` where
