@@ -100,6 +100,12 @@ std::string Transfer::reason(CURLcode code) const {
     return *error_ ? error_ : curl_easy_strerror(code);
 }
 
+std::string Transfer::url() const {
+    const char* url = "";
+    curl_easy_getinfo(curl_.get(), CURLINFO_EFFECTIVE_URL, &url);
+    return url;
+}
+
 curl_slist* CurlList::grown(curl_slist* list, const std::string& text) {
     curl_slist* longer = curl_slist_append(list, text.c_str());
     if (!longer) {

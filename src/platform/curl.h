@@ -52,6 +52,7 @@ class Transfer {
     // enough.
     void rest_if_enough();
     std::string reason(CURLcode code) const;
+    std::string url() const;  // after redirects; for callbacks
 
     // Runs the C++ part of a callback. False when it returned false or threw, which has to end the
     // transfer. The time it takes isn't held against the server.

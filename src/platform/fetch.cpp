@@ -5,7 +5,6 @@
 #include <sys/socket.h>
 
 #include <algorithm>
-#include <array>
 #include <cstring>
 #include <utility>
 
@@ -102,10 +101,6 @@ class Url {
         auto host = part(CURLUPART_HOST, CURLU_PUNYCODE);
         return host.starts_with('[') ? host.substr(1, host.size() - 2) : host;
     }
-    std::string origin() const {
-        return part(CURLUPART_SCHEME) + "://" + part(CURLUPART_HOST) + ":" +
-               part(CURLUPART_PORT, CURLU_DEFAULT_PORT);
-    }
     bool is_web() const {
         auto scheme = part(CURLUPART_SCHEME);
         return scheme == "http" || scheme == "https";
@@ -115,18 +110,22 @@ class Url {
     std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> url_{curl_url(), curl_url_cleanup};
 };
 
-// --- One request and its answer ---
+// --- One request, its redirects and its answer ---
 
 class Exchange {
   public:
     Exchange(const Url& url, const FetchOptions& options)
         : options_(options), transfer_(options.timeout) {
-        result_.url = url.text();
-        transfer_.set(CURLOPT_URL, result_.url);
+        transfer_.set(CURLOPT_URL, url.text());
         transfer_.set(CURLOPT_PROTOCOLS_STR, "http,https");
+        transfer_.set(CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
+        transfer_.set(CURLOPT_FOLLOWLOCATION, long(options.redirects > 0));
+        transfer_.set(CURLOPT_MAXREDIRS, long(options.redirects));
         transfer_.set(CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));
         transfer_.set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
-        set_request();
+        for (auto& [name, value] : options.headers.fields())
+            headers_.add(value.empty() ? name + ";" : name + ": " + value);
+        transfer_.set(CURLOPT_HTTPHEADER, headers_.get());
         transfer_.set(CURLOPT_HEADERFUNCTION, &Exchange::on_header);
         transfer_.set(CURLOPT_HEADERDATA, this);
         transfer_.set(CURLOPT_WRITEFUNCTION, &Exchange::on_piece);
@@ -154,14 +153,9 @@ class Exchange {
         over_ = code.has_value();
         if (!over_ || *code == CURLE_OK || ended_) return;
         if (blocked_) throw BlockedAddress("host resolves to a disallowed address");
-        throw ValueError(transfer_.reason(*code));
-    }
-
-    // Where the answer sends us, or "".
-    static std::string target(const FetchResult& answer) {
-        static constexpr std::array REDIRECTS = {301, 302, 303, 307, 308};
-        bool redirect = std::ranges::find(REDIRECTS, answer.status) != REDIRECTS.end();
-        return redirect ? answer.headers.get("Location") : "";
+        if (*code == CURLE_UNSUPPORTED_PROTOCOL) throw RefusedRedirect(result_.status);
+        throw ValueError(*code == CURLE_TOO_MANY_REDIRECTS ? "too many redirects"
+                                                           : transfer_.reason(*code));
     }
 
   private:
@@ -170,19 +164,6 @@ class Exchange {
         const double seconds = steady_now() - begun_;
         if (options_.patience && seconds > *options_.patience) return true;
         return options_.least_speed && seconds > START + double(received_) / *options_.least_speed;
-    }
-
-    void set_request() {
-        if (options_.method == "HEAD") transfer_.set(CURLOPT_NOBODY, 1L);
-        if (!options_.body.empty() || options_.method == "POST") {
-            transfer_.set(CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(options_.body.size()));
-            transfer_.set(CURLOPT_POSTFIELDS, options_.body.data());
-        }
-        transfer_.set(CURLOPT_CUSTOMREQUEST, options_.method);
-        for (auto& [name, value] : options_.headers.fields())
-            headers_.add(value.empty() ? name + ";" : name + ": " + value);
-        headers_.add("Expect:");  // servers that don't know it cost a second
-        transfer_.set(CURLOPT_HTTPHEADER, headers_.get());
     }
 
     static size_t on_header(char* data, size_t, size_t size, void* self) {
@@ -223,10 +204,11 @@ class Exchange {
     }
 
     bool head_done() {
+        const bool goes_on = result_.status / 100 == 3 && !result_.headers.get("Location").empty();
+        if (options_.redirects > 0 && goes_on) return true;
         has_head_ = true;
-        if (options_.redirects > 0 && !target(result_).empty()) return end();  // a body for nobody
-        auto length = parse_int(result_.headers.get("Content-Length"));
-        if (length && options_.method != "HEAD")
+        result_.url = transfer_.url();
+        if (auto length = parse_int(result_.headers.get("Content-Length")))
             check_size(uint64_t(std::max(*length, int64_t(0))));
         return !options_.on_headers || options_.on_headers(result_.status, result_.headers) ||
                end();
@@ -263,37 +245,16 @@ class Exchange {
     bool blocked_ = false;
 };
 
-// The next request after a redirect, as browsers send it.
-void adapt(FetchOptions& options, int status, bool same_origin) {
-    bool becomes_get = status == 303 || (status < 303 && options.method == "POST");
-    if (becomes_get && options.method != "HEAD") {
-        options.method = "GET";
-        options.body.clear();
-        options.headers.remove("Content-Type");
-    }
-    if (same_origin) return;
-    for (auto secret : {"Authorization", "Cookie"}) options.headers.remove(secret);
-}
-
-// Follows redirects to the answer itself. Its head is there, its body still to come.
-std::unique_ptr<Exchange> begin(const std::string& address, const FetchOptions& wanted) {
-    FetchOptions options = wanted;
-    Url url(address);
+// The answer's head is there, its body still to come.
+std::unique_ptr<Exchange> begin(const std::string& address, const FetchOptions& options) {
+    const Url url(address);
     if (!url.is_web()) throw ValueError("only http and https URLs can be fetched");
-    for (int left = options.redirects;; left--) {
-        // One inner address refuses the whole host, even if another one would answer first.
-        if (options.public_only && std::ranges::any_of(addresses_of(url.host()), is_inner_address))
-            throw BlockedAddress("host resolves to a disallowed address");
-        auto exchange = std::make_unique<Exchange>(url, options);
-        const FetchResult& answer = exchange->head();
-        const auto target = Exchange::target(answer);
-        if (target.empty() || wanted.redirects <= 0) return exchange;
-        if (left <= 0) throw ValueError("too many redirects");
-        const auto origin = url.origin();
-        url.follow(target);
-        if (!url.is_web()) throw RefusedRedirect(answer.status);
-        adapt(options, answer.status, url.origin() == origin);
-    }
+    // One inner address refuses the whole host, even if another one would answer first.
+    if (options.public_only && std::ranges::any_of(addresses_of(url.host()), is_inner_address))
+        throw BlockedAddress("host resolves to a disallowed address");
+    auto exchange = std::make_unique<Exchange>(url, options);
+    exchange->head();
+    return exchange;
 }
 
 }  // namespace

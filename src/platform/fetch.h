@@ -11,9 +11,7 @@
 namespace zarn {
 
 struct FetchOptions {
-    std::string method = "GET";
     Headers headers;
-    std::string body;
     double timeout = 25;  // seconds without a byte, connecting included
     // Seconds for the whole answer, or for its head where a FetchStream reads the rest: a server
     // that sends a byte now and then is never silent. Nothing: as long as it takes.
