@@ -44,10 +44,11 @@ void serve_web(Connection& client) {
         answer("302 Found", "Location: ftp://127.0.0.1/x\r\n", "");
     else if (path == "/early")
         answer("103 Early Hints", "Link: </x>\r\n", "HTTP/1.1 200 OK\r\nX-Kind: last\r\n\r\nbody");
-    else if (path.starts_with("/to/"))  // "/to/303/PERCENT-ENCODED-URL", with a body without end
+    else if (path.starts_with("/to/")) {  // "/to/303/PERCENT-ENCODED-URL", with a body without end
         answer(path.substr(4, 3) + " Elsewhere",
-               "Location: " + percent_decode(path.substr(8)) + "\r\n", std::string(1'000'000, '-'));
-    else if (path == "/silent")
+               "Location: " + percent_decode(path.substr(8)) + "\r\n", "");
+        for (int i = 0; i < 10'000; i++) client.write(std::string(1'000'000, '-'));
+    } else if (path == "/silent")
         client.line();
     else if (path == "/pauses" || path == "/slow-head") {
         client.write(path == "/pauses" ? "HTTP/1.1 200 OK\r\n\r\n" : "HTTP/1.1 200 OK\r\nX-Slow: ");
@@ -198,7 +199,7 @@ TEST_F(Fetch, FollowsRedirects) {
     EXPECT_EQ(kept.url, elsewhere);
     EXPECT_EQ(kept.body.find("secret"), std::string::npos);  // not another server's to know
 
-    EXPECT_EQ(fetch(base + "/to/302/%2Fecho", {.redirects = 0}).status, 302);
+    EXPECT_EQ(fetch(base + "/loop", {.redirects = 0}).status, 302);
     EXPECT_EQ(failure_of("/loop", {.redirects = 3}), "too many redirects");
     EXPECT_EQ(failure_of("/ftp"), "disallowed redirect scheme");
 }
