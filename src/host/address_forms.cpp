@@ -77,11 +77,6 @@ bool is_ip(std::string_view text) {
     return typed && !typed->has_prefix;
 }
 
-bool valid_cidr(std::string_view text) {
-    const auto typed = parse_address(text);
-    return typed && typed->has_prefix;
-}
-
 std::optional<int> addr_family(std::string_view text) {
     const auto typed = parse_address(text);
     return typed ? std::optional(typed->family) : std::nullopt;

@@ -18,7 +18,6 @@ struct TypedAddress {
 std::optional<TypedAddress> parse_address(std::string_view text);
 
 bool is_ip(std::string_view text);                      // one plain address
-bool valid_cidr(std::string_view text);                 // an address with its network
 std::optional<int> addr_family(std::string_view text);  // 4 or 6, of an address or a network
 bool valid_hostname(std::string_view name);  // with a dot; white space around it doesn't count
 bool valid_host_or_ip(std::string_view text);

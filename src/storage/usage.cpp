@@ -262,10 +262,6 @@ Usage usage_of(const std::string& folder, Patience patience) {
     return usage_of(std::vector{folder}, patience)[0];
 }
 
-uint64_t dir_size(const std::string& folder) {
-    return usage_of(folder).bytes;
-}
-
 std::vector<Usage> usage_of_users(const std::vector<std::string>& users, Patience patience) {
     std::vector<std::string> folders;
     std::vector<size_t> whose;

@@ -40,7 +40,6 @@ constexpr std::chrono::hours AN_HOUR{1};
 // What lies below each folder; nothing for what is no folder. Links aren't followed.
 std::vector<Usage> usage_of(const std::vector<std::string>& folders, Patience patience = {});
 Usage usage_of(const std::string& folder, Patience patience = {});
-uint64_t dir_size(const std::string& folder);  // bytes, counted now
 // Home and vault, without the copies that a change of its passphrase makes. ValueError for "".
 std::vector<Usage> usage_of_users(const std::vector<std::string>& users, Patience patience = {});
 Usage usage_of_user(const std::string& user, Patience patience = {});

@@ -47,7 +47,8 @@ TEST(AddressForms, TellNamesAddressesAndNetworksApart) {
          }) {
         EXPECT_EQ(valid_host_or_ip(c.text), c.host) << c.text;
         EXPECT_EQ(is_ip(c.text), c.ip) << c.text;
-        EXPECT_EQ(valid_cidr(c.text), c.cidr) << c.text;
+        const auto typed = parse_address(c.text);
+        EXPECT_EQ(typed && typed->has_prefix, c.cidr) << c.text;
         EXPECT_EQ(addr_family(c.text).value_or(0), c.family) << c.text;
     }
 }

@@ -62,7 +62,7 @@ TEST_F(Usages, CountHomesAndVaultsButNoCopies) {
     EXPECT_EQ(parts[0].bytes + parts[1].bytes + parts[2].bytes + parts[3].bytes, 20u);
 
     EXPECT_THROW(user_storage_bytes(""), ValueError);
-    EXPECT_THROW(dir_size(vault_dir_for("")), ValueError);
+    EXPECT_THROW(usage_of(vault_dir_for("")), ValueError);
     EXPECT_THROW(safe_subpath("", at(std::string(1, '\0'))), ValueError);
 }
 
