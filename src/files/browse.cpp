@@ -13,7 +13,7 @@
 #include "storage/folders.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
-#include "web/lockout.h"
+#include "web/large_answers.h"
 #include "web/pages.h"
 
 namespace zarn::files {

@@ -16,7 +16,7 @@
 #include "storage/paths.h"
 #include "web/answers.h"
 #include "web/forms.h"
-#include "web/lockout.h"
+#include "web/large_answers.h"
 #include "web/pages.h"
 
 namespace zarn::files {

@@ -11,7 +11,7 @@
 #include "platform/text.h"
 #include "storage/datastores.h"
 #include "storage/paths.h"
-#include "web/lockout.h"
+#include "web/large_answers.h"
 #include "web/login_log.h"
 
 namespace zarn::media {

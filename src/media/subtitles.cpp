@@ -8,7 +8,7 @@
 #include "platform/folder.h"
 #include "platform/text.h"
 #include "storage/paths.h"
-#include "web/lockout.h"
+#include "web/large_answers.h"
 
 namespace zarn::media {
 namespace {

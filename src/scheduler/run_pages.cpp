@@ -9,7 +9,7 @@
 #include "scheduler/schedule.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
-#include "web/lockout.h"
+#include "web/large_answers.h"
 #include "web/pages.h"
 
 namespace zarn::scheduler {

@@ -22,6 +22,7 @@
 #include "vault/rekey.h"
 #include "web/csrf.h"
 #include "web/forms.h"
+#include "web/large_answers.h"
 #include "web/lockout.h"
 #include "web/pages.h"
 #include "web/sign_in.h"

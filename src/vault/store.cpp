@@ -11,7 +11,7 @@
 #include "storage/quota.h"
 #include "storage/vault_names.h"
 #include "vault/keys.h"
-#include "web/lockout.h"
+#include "web/large_answers.h"
 
 namespace zarn::vault {
 namespace {

@@ -10,13 +10,18 @@
 #include "platform/files.h"
 #include "platform/publish.h"
 #include "platform/text.h"
-#include "web/lockout.h"
+#include "web/login_log.h"
 
 namespace zarn::web {
 namespace {
 
 constexpr size_t LARGE_TEXT = 1 << 20;  // more than any usual page
 constexpr size_t PIECE = 64 << 10;
+
+std::string whoever_asks() {
+    const std::string user = session().text("user");
+    return user.empty() ? client_network() : user;
+}
 
 std::string nonce(size_t at) {
     return format("%012d", at);
@@ -39,12 +44,20 @@ std::function<void(const Writer&)> in_a_file(const std::string& text) {
 
 }  // namespace
 
+Turn turn_for_much_memory() {
+    static auto& answers = *new Turns{.most = 2, .held_up = 20};
+    return Turn(answers, whoever_asks());
+}
+
 void put_aside(Response& response) {
     auto* text = std::get_if<std::string>(&response.body);
     if (!text || text->size() <= LARGE_TEXT) return;
     // What the page was made of is free by now, but the allocator keeps it for this thread alone.
     ::malloc_trim(0);
-    const auto turn = turn_for_large_answer();
+    // Held until it is read, which may be never. Browsers read six at once.
+    static auto& answers = *new Turns{.most = 12, .patience = 0};
+    const auto turn = std::make_shared<Turn>(answers, whoever_asks());
+    if (!*turn) fail(429);
     const size_t size = text->size();
     std::function<void(const Writer&)> kept;
     try {

@@ -19,11 +19,6 @@ FailureTable& sign_ins() {
     return table;
 }
 
-std::string whoever_asks() {
-    const std::string user = session().text("user");
-    return user.empty() ? client_network() : user;
-}
-
 }  // namespace
 
 int FailureTable::seconds_locked(const std::string& key, double time) const {
@@ -122,19 +117,6 @@ void Claim::succeeded() const {
 Turn Claim::one_at_a_time() const {
     static auto& attempts = *new Turns;
     return Turn(attempts, known_.empty() ? network_ : known_);
-}
-
-Turn turn_for_much_memory() {
-    static auto& answers = *new Turns{.most = 2, .held_up = 20};
-    return Turn(answers, whoever_asks());
-}
-
-std::shared_ptr<Turn> turn_for_large_answer() {
-    // Browsers read six at once.
-    static auto& answers = *new Turns{.most = 12, .patience = 0};
-    auto turn = std::make_shared<Turn>(answers, whoever_asks());
-    if (!*turn) fail(429);
-    return turn;
 }
 
 }  // namespace zarn::web

@@ -1,7 +1,6 @@
 // Counts failures by key and locks a key that fails too often. In memory only.
 #pragma once
 
-#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -69,12 +68,5 @@ class Claim {
   private:
     std::string network_, pair_, known_;
 };
-
-// For answers that take much memory while they are made: each user, or each network of guests, gets
-// two at a time, and the others wait.
-Turn turn_for_much_memory();
-// For large answers until they are read, which may be never: each of them gets twelve at a time, and
-// further ones are refused with 429.
-std::shared_ptr<Turn> turn_for_large_answer();
 
 }  // namespace zarn::web
