@@ -1,10 +1,10 @@
 #!/bin/bash
-# Who gets in over FTP, on a host whose people change their passwords once a year. The module that counts
-# wrong passwords is missing, as it is when a former release has come back.
+# Who gets in over FTP, on a host whose people change their passwords once a year. Nothing counts wrong
+# passwords, as where a host's owner has rules of his own.
 set -euo pipefail
 [ "${1-}" = --beside ] || exec scripts/with-ftp 2121 "$0" --beside
 
-sed -i 's|/[^ ]*/pam_ftp_guesses.so|/gone/pam_ftp_guesses.so|' /etc/pam.d/zarnstorage-ftp
+sed -i '/^auth/s|/[^ ]*/pam_ftp_sign_in.so|/gone/&|' /etc/pam.d/zarnstorage-ftp
 echo /usr/sbin/nologin >>/etc/shells
 failed=0
 check() {  # NAME LISTED COMMAND GETS-IN
@@ -13,7 +13,7 @@ check() {  # NAME LISTED COMMAND GETS-IN
     [ "$2" = - ] || echo "$1" >>/etc/vsftpd.userlist
     $3 "$1"
     local got=yes
-    curl -sk --ssl-reqd --retry 9 --retry-connrefused -o "$TMPDIR/list" -u "$1:word" ftp://127.0.0.1:2121/ || got=no
+    curl -sk --ssl-reqd -o "$TMPDIR/list" -u "$1:word" ftp://127.0.0.1:2121/ || got=no
     [ $got = "$4" ] || { echo "$1: $got"; failed=1; }
 }
 check camera listed true yes
@@ -24,6 +24,6 @@ check locked listed "usermod -L" no
 check person - true no
 unlisted() { rm /etc/vsftpd.userlist; }
 check stranger - unlisted no
-homeless() { rm /usr/local/lib/security/pam_ftp_home.so; }
+homeless() { rm /usr/local/lib/security/pam_ftp_sign_in.so; }
 check free listed homeless no  # nothing would keep it in its home
 exit $failed

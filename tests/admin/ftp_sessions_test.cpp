@@ -2,6 +2,7 @@
 // now: from there ".." would lead up to the host's own root.
 #include <fcntl.h>
 #include <sys/mount.h>
+#include <sys/stat.h>
 #include <sys/statvfs.h>
 
 #include <functional>
@@ -135,6 +136,35 @@ TEST_F(Sessions, EndWithTheirPassword) {
         "Account 'phone' updated (password, folder).");
     for (const char* page : {"/", "/users/edit?username=phone"})
         EXPECT_TRUE(alice.get(page).has("A new password breaks off")) << page;
+}
+
+// However far a sign-in with the old password has come when it stops counting.
+TEST_F(Sessions, DontBeginWithWhatNoLongerCounts) {
+    const std::string rules = "/etc/pam.d/zarnstorage-ftp", usual = read_file(rules);
+    const std::string comes = panel.data + "/comes", goes_on = panel.data + "/goes-on";
+    for (const std::string& pipe : {comes, goes_on}) ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+    const auto waits = [&](const std::string& kind) {
+        return format("%s optional pam_echo.so file=%s\n%s optional pam_echo.so file=%s\n", kind,
+                      comes, kind, goes_on);
+    };
+    const std::string keeper = "account requisite /usr/local/lib/security/pam_ftp_sign_in.so\n";
+    for (const std::string& held :
+         {usual + waits("auth"), replace_all(usual, keeper, keeper + waits("account"))})
+        for (const char* page : {"/users/reset", "/users/delete"}) {
+            add(alice, "phone");
+            replace_file(rules, held);
+            FtpSession thief;
+            thief.reply();
+            thief.say("USER phone");
+            auto answer = std::async(std::launch::async,
+                                     [&] { return thief.say(std::string("PASS ") + PASSWORD); });
+            open_file(comes, O_WRONLY);
+            alice.post(page, {{"username", "phone"}, {"password", "a better password"}});
+            const Fd end = open_file(goes_on, O_RDWR);
+            EXPECT_EQ(answer.get().substr(0, 1), "5") << page << "\n" << held;
+            replace_file(rules, usual);
+            alice.post("/users/delete", {{"username", "phone"}});
+        }
 }
 
 // Two devices in one folder, and one in a folder of the first.
