@@ -2,7 +2,7 @@
 # Who gets in over FTP, on a host whose people change their passwords once a year. Nothing counts wrong
 # passwords, as where a host's owner has rules of his own.
 set -euo pipefail
-[ "${1-}" = --beside ] || exec scripts/with-ftp 2121 "$0" --beside
+[ "${1-}" = --beside ] || { echo local_umask=022 >>/etc/vsftpd.conf; exec scripts/with-ftp 2121 "$0" --beside; }
 
 sed -i '/^auth/s|/[^ ]*/pam_ftp_sign_in.so|/gone/&|' /etc/pam.d/zarnstorage-ftp
 echo /usr/sbin/nologin >>/etc/shells
@@ -17,6 +17,12 @@ check() {  # NAME LISTED COMMAND GETS-IN
     [ $got = "$4" ] || { echo "$1: $got"; failed=1; }
 }
 check camera listed true yes
+# Its owner opens files to everybody: to nobody else, but to no fewer either.
+home=$TMPDIR/home
+install -d -o camera "$home"
+usermod -d "$home" camera
+curl -sSk --ssl-reqd -u camera:word -T /etc/hostname ftp://127.0.0.1:2121/
+[ "$(stat -c %a "$home/hostname")" = 640 ] || { stat "$home/hostname"; failed=1; }
 check old-camera listed "chage -M 365 -d 2020-01-01" yes
 check older-camera listed "chage -M 365 -I 30 -d 2020-01-01" yes
 check closed listed "usermod -e 2020-01-01" no
