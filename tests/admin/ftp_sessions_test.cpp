@@ -1,6 +1,7 @@
 // An FTP session stays in its account's home, also when the folder in which it stands lies elsewhere by
 // now: from there ".." would lead up to the host's own root.
 #include <fcntl.h>
+#include <pwd.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
@@ -13,6 +14,7 @@
 #include "core/db.h"
 #include "core/settings.h"
 #include "storage/ftp_accounts.h"
+#include "storage/ftp_sessions.h"
 #include "storage/path_tokens.h"
 #include "storage/quota.h"
 
@@ -209,16 +211,32 @@ TEST_F(Sessions, BeginOnceTheHostKnowsTheirShellAgain) {
     EXPECT_TRUE(FtpService::session("laptop", PASSWORD, "ls").ok());
 }
 
-TEST_F(Sessions, LeaveRoomForOtherAddresses) {
+// The kernel would end the service, and with it the way in for everybody: no session is as large as that.
+TEST_F(Sessions, EndBeforeTheServiceWhenMemoryIsShort) {
+    const FtpSession session("laptop", PASSWORD);
+    const auto processes = storage::processes_of({::getpwnam("laptop")->pw_uid});
+    EXPECT_FALSE(processes.empty());
+    for (const storage::Process& each : processes)
+        EXPECT_EQ(read_file(format("/proc/%d/oom_score_adj", each.id)), "20\n");
+}
+
+TEST_F(Sessions, LeaveRoomForOtherAddressesAndFitTheMemory) {
     std::vector<std::unique_ptr<FtpSession>> all;
-    std::string said;
-    while (all.size() < 301) {
-        all.push_back(std::make_unique<FtpSession>());
-        said = all.back()->reply();
-        if (!said.starts_with("220")) break;
+    std::vector<size_t> got_in;
+    for (in_addr_t from = INADDR_LOOPBACK; from < INADDR_LOOPBACK + 3; from++) {
+        const size_t before = all.size();
+        for (std::string said;;) {
+            auto session = std::make_unique<FtpSession>(from);
+            said = session->reply();
+            if (!said.starts_with("220")) {
+                EXPECT_TRUE(said.starts_with("421")) << said;
+                break;
+            }
+            all.push_back(std::move(session));
+        }
+        got_in.push_back(all.size() - before);
     }
-    EXPECT_EQ(all.size(), 301u);
-    EXPECT_TRUE(said.starts_with("421")) << said;
+    EXPECT_EQ(got_in, (std::vector<size_t>{300, 300, 50}));
 }
 
 // Who is signed in needs no password: one session could fill the disk of all others.

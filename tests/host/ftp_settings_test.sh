@@ -9,7 +9,7 @@ same() {  # WHAT WANTED GOT
 }
 
 # --- The settings ---
-chosen=$'ftpd_banner=Mine = yours\nlocal_umask=022\nmax_per_ip=5\nforce_local_data_ssl=NO'
+chosen=$'ftpd_banner=Mine = yours \\\\o/ \\\\n\nlocal_umask=022\nmax_per_ip=5\nforce_local_data_ssl=NO'
 upgraded() {
     { echo "$chosen"; cat "$TMPDIR/released"; } >$file
     $unit/owners-settings >"$TMPDIR/said"
@@ -66,7 +66,7 @@ printf '%s\n' listen=NO listen_ipv6=YES use_localtime=YES pam_service_name=vsftp
 same "Debian's own" "$chosen" "$(upgraded)"
 
 # From now on all that he chooses counts, but for what would let sessions out of their homes.
-printf '%s\n' use_localtime=YES max_per_ip=0 >>$file
+printf '%s\n' use_localtime=YES max_per_ip=0 pam_service_name=zarnstorage-ftp >>$file
 cp $file "$TMPDIR/mine"
 $unit/owners-settings
 diff $file "$TMPDIR/mine"
