@@ -60,7 +60,6 @@ const std::vector<BootStep>& boot_steps() {
         {"FTP accounts of another host", storage::bring_accounts_along, true},
         {"FTP homes", storage::open_homes_to_ftp, true},
         {"FTP sign-ins", accounts::ensure_ftp_pam_service, true},
-        {"FTP settings", accounts::restore_ftp_settings, true},
         {"boot repairs", update::start_boot_repairs},
         {"help book", reports::start_help_prewarm},
         {"IPv6 switch", host::apply_ipv6_state_at_boot, true},

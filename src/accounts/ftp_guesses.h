@@ -1,6 +1,6 @@
 // Whoever tries passwords on the FTP service has eight for a name. Then it stays closed to him for five
 // minutes, also for the right one; other names, and the same for other clients, stay open. The service
-// asks src/tools/ftp-guesses before it looks at a password.
+// asks src/tools/ftp-sign-in before it looks at a password.
 //
 // The same wrong password again is no new guess: a forgotten device that knows only an old one closes
 // the account to nobody. And a new password begins with none.

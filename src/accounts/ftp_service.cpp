@@ -119,17 +119,6 @@ void apply_ftp_tls_at_boot() {
         log_warning("FTP service: %s", set_ftp_tls_required(required).message);
 }
 
-void restore_ftp_settings() {
-    if (!exists(VSFTPD_CONF)) return;
-    const std::string deploy = join_path(INSTALL_DIR, "deploy");
-    const RunResult result =
-        run({join_path(deploy, "set-keys"), VSFTPD_CONF, join_path(deploy, "vsftpd.conf")});
-    const std::string said = trim(result.ok() ? result.out : result.err);
-    if (said.empty()) return;
-    log_warning("FTP service: %s", said);
-    reload_ftp();
-}
-
 bool ftp_is_running() {
     // The service manager leaves a link here for each unit that runs. Asking it takes a process of its
     // own, for every page that somebody loads. One that leaves none for the panel tells nothing.

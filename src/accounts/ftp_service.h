@@ -27,10 +27,6 @@ struct FtpTlsChange {
 };
 FtpTlsChange set_ftp_tls_required(bool required);
 
-// Boot step. With Debian's own file the service would take no TLS and let accounts read the host. One key
-// brings that file back, when a new release of Debian asks about it.
-void restore_ftp_settings();
-
 // What the settings say is in force after every start, also when the service was installed anew and
 // brought its own file.
 void apply_ftp_tls_at_boot();

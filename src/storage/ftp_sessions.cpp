@@ -36,17 +36,18 @@ std::vector<Process> processes_of(const std::set<uid_t>& users) {
     std::vector<Process> found;
     for (const Entry& entry : list_folder("/proc")) {
         const auto id = parse_int(entry.name);
-        const auto owner = id ? stat_of("/proc/" + entry.name) : std::nullopt;
-        if (!owner || !users.contains(owner->st_uid)) continue;
-        Process process{int(*id), owner->st_uid, ""};
+        if (!id) continue;
+        Process process{int(*id), 0, ""};
         bool ended = true;
         for (const std::string& line : split(status_of(entry.name), "\n")) {
             const auto words = split_words(line);
             if (words.size() < 2) continue;
             if (words[0] == "Name:") process.program = words[1];
             if (words[0] == "State:") ended = words[1] == "Z" || words[1] == "X";
+            if (words[0] == "Uid:")  // the saved one, by which a session shows whose it will be
+                process.user = uid_t(parse_int(words.at(3)).value_or(0));
         }
-        if (!ended) found.push_back(process);
+        if (!ended && users.contains(process.user)) found.push_back(process);
     }
     return found;
 }

@@ -1,5 +1,5 @@
 // Who works as an FTP account right now: sessions of the FTP service, and scheduled jobs. What keeps a
-// session in its account's home is src/tools/ftp-guesses/home.cpp.
+// session in its account's home is src/tools/ftp-sign-in/home.cpp.
 #pragma once
 
 #include <sys/types.h>
@@ -14,7 +14,7 @@ namespace zarn::storage {
 
 struct Process {
     int id;
-    uid_t user;
+    uid_t user;  // also while a session that was just let in is still root's
     std::string program;
     bool is_session() const { return program == "vsftpd"; }
 };

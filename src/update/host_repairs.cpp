@@ -1,9 +1,7 @@
-// Brings the host's side of the panel up to date: the companions, the modes of files that arrive
-// over FTP, and how much memory the panel may take.
+// Brings the host's side of the panel up to date: the companions, and how much memory the panel
+// may take.
 #include <algorithm>
-#include <functional>
 
-#include "accounts/ftp_service.h"
 #include "core/constants.h"
 #include "host/privileged.h"
 #include "platform/files.h"
@@ -53,35 +51,6 @@ void refresh_companions() {
     if (!failures.empty()) throw std::runtime_error(join(failures, "; "));
 }
 
-using Lines = std::vector<std::string>;
-
-// Whether `change`, which says so itself, has changed anything.
-bool change_ftp_settings(const std::function<bool(Lines&)>& change) {
-    if (!is_file(VSFTPD_CONF)) return false;
-    Lines lines = split(read_file(VSFTPD_CONF), "\n");
-    if (!change(lines)) return false;
-    replace_file(VSFTPD_CONF, join(lines, "\n"));
-    return true;
-}
-
-// What other people store is nobody else's to read.
-void tighten_ftp_mask() {
-    const bool changed = change_ftp_settings([](Lines& lines) {
-        bool found = false;
-        for (std::string& line : lines) {
-            if (!line.starts_with("local_umask=022") || !trim(line.substr(15)).empty()) continue;
-            line = "local_umask=027";
-            found = true;
-        }
-        return found;
-    });
-    if (!changed) return;
-    if (const std::string why = accounts::restart_ftp(); !why.empty())
-        return log_warning("repair: vsftpd umask updated on disk; deferring the restart because %s",
-                           why);
-    log_warning("repair: vsftpd local_umask 022 -> 027");
-}
-
 // For hosts whose unit came before its own limits.
 void limit_memory() {
     const RunResult limit = run({"systemctl", "show", "--value", "--property=MemoryMax", "quenlo"});
@@ -101,50 +70,7 @@ void limit_memory() {
 
 }  // namespace
 
-std::string repair_ftp_sessions() {
-    // What deploy/vsftpd.conf has had only since then, with the value that nobody had chosen. Without
-    // the last three, backups miss files that have just changed, or come back without some.
-    constexpr std::pair<const char*, const char*> NEWER[] = {
-        {"max_per_ip=300", "max_per_ip=0"},
-        {"chmod_enable=NO", ""},
-        {"cmds_denied=SITE", ""},
-        {"force_dot_files=YES", ""},
-        {"use_localtime=NO", "use_localtime=YES"},
-        {"utf8_filesystem=YES", ""},
-        {"ssl_tlsv1=YES", "ssl_tlsv1=NO"},
-        {"syslog_enable=YES", ""},
-    };
-    change_ftp_settings([&](Lines& lines) {
-        // Only both together: without the service's own list, another service of PAM may let in anybody.
-        if (std::ranges::find(lines, "pam_service_name=vsftpd") != lines.end()) {
-            accounts::ensure_ftp_pam_service();
-            std::ranges::replace(lines, "pam_service_name=vsftpd",
-                                 "pam_service_name=zarnstorage-ftp");
-            std::ranges::replace(lines, "userlist_enable=YES", "userlist_enable=NO");
-        }
-        // With our own rules, the module in them sees to the rights that clients set.
-        const bool ours =
-            std::ranges::find(lines, "pam_service_name=zarnstorage-ftp") != lines.end();
-        for (const auto& [line, old] : NEWER) {
-            const std::string key(line, std::string_view(line).find('=') + 1);
-            if (ours && (key == "chmod_enable=" || key == "cmds_denied=")) continue;
-            if (*old) std::ranges::replace(lines, old, line);
-            if (std::ranges::none_of(lines, [&](auto& each) { return each.starts_with(key); }))
-                lines.insert(lines.end() - (lines.back().empty() ? 1 : 0), line);
-        }
-        return true;
-    });
-    accounts::ensure_ftp_pam_service();  // by now the settings may name its rules
-    accounts::reload_ftp();
-    return "";
-}
-
 std::string repair_infra_refresh() {
-    try {
-        tighten_ftp_mask();
-    } catch (const OsError& error) {
-        log_warning("repair: could not update vsftpd umask: %s", error);
-    }
     try {
         limit_memory();
     } catch (const OsError& error) {

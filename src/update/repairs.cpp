@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "core/settings.h"
-#include "core/this_host.h"
 #include "platform/log.h"
 #include "platform/threads.h"
 #include "update/rollback_point.h"
@@ -17,8 +16,6 @@ const std::vector<Repair>& all_repairs() {  // in the order in which they run
         {"2.43-vault-quota-notice", repair_vault_quota_notice},
         {"2.43-tenant-groups", repair_tenant_groups},
         {"2.55-small-files", repair_small_files},
-        // Settings that are put back on another host say nothing of its service.
-        {"2.55-ftp-service " + this_host(), repair_ftp_sessions},
     };
     return repairs;
 }

@@ -21,7 +21,6 @@ void start_boot_repairs();  // all of them, in the background; then a waiting up
 
 // --- host_repairs.cpp ---
 std::string repair_infra_refresh();
-std::string repair_ftp_sessions();
 
 // --- data_repairs.cpp ---
 std::string repair_vault_quota_notice();

@@ -3,14 +3,13 @@
 set -euo pipefail
 [ "${1-}" = --beside ] || exec scripts/with-ftp 2121 "$0" --beside
 
-sed -i 's|build/release|build/test|' /etc/pam.d/zarnstorage-ftp
 echo /usr/sbin/nologin >>/etc/shells
 useradd -M -d / -s /usr/sbin/nologin camera
 echo camera >>/etc/vsftpd.userlist
 echo camera:right | chpasswd
 failed=0
 try() {  # PASSWORD [FROM]
-    curl -sk --ssl-reqd --retry 9 --retry-connrefused --interface "${2-127.0.0.1}" -o "$TMPDIR/list" \
+    curl -sk --ssl-reqd --interface "${2-127.0.0.1}" -o "$TMPDIR/list" \
         -u "camera:$1" ftp://127.0.0.1:2121/ && echo in || echo out
 }
 expect() {  # WHAT WANTED GOT

@@ -1,10 +1,10 @@
 #!/bin/bash
-# Who gets in over FTP, on a host whose people change their passwords once a year. The module that counts
-# wrong passwords is missing, as it is when a former release has come back.
+# Who gets in over FTP, on a host whose people change their passwords once a year. Nothing counts wrong
+# passwords, as where a host's owner has rules of his own.
 set -euo pipefail
-[ "${1-}" = --beside ] || exec scripts/with-ftp 2121 "$0" --beside
+[ "${1-}" = --beside ] || { echo local_umask=022 >>/etc/vsftpd.conf; exec scripts/with-ftp 2121 "$0" --beside; }
 
-sed -i 's|/[^ ]*/pam_ftp_guesses.so|/gone/pam_ftp_guesses.so|' /etc/pam.d/zarnstorage-ftp
+sed -i '/^auth/s|/[^ ]*/pam_ftp_sign_in.so|/gone/&|' /etc/pam.d/zarnstorage-ftp
 echo /usr/sbin/nologin >>/etc/shells
 failed=0
 check() {  # NAME LISTED COMMAND GETS-IN
@@ -13,10 +13,16 @@ check() {  # NAME LISTED COMMAND GETS-IN
     [ "$2" = - ] || echo "$1" >>/etc/vsftpd.userlist
     $3 "$1"
     local got=yes
-    curl -sk --ssl-reqd --retry 9 --retry-connrefused -o "$TMPDIR/list" -u "$1:word" ftp://127.0.0.1:2121/ || got=no
+    curl -sk --ssl-reqd -o "$TMPDIR/list" -u "$1:word" ftp://127.0.0.1:2121/ || got=no
     [ $got = "$4" ] || { echo "$1: $got"; failed=1; }
 }
 check camera listed true yes
+# Its owner opens files to everybody: to nobody else, but to no fewer either.
+home=$TMPDIR/home
+install -d -o camera "$home"
+usermod -d "$home" camera
+curl -sSk --ssl-reqd -u camera:word -T /etc/hostname ftp://127.0.0.1:2121/
+[ "$(stat -c %a "$home/hostname")" = 640 ] || { stat "$home/hostname"; failed=1; }
 check old-camera listed "chage -M 365 -d 2020-01-01" yes
 check older-camera listed "chage -M 365 -I 30 -d 2020-01-01" yes
 check closed listed "usermod -e 2020-01-01" no
@@ -24,6 +30,6 @@ check locked listed "usermod -L" no
 check person - true no
 unlisted() { rm /etc/vsftpd.userlist; }
 check stranger - unlisted no
-homeless() { rm /usr/local/lib/security/pam_ftp_home.so; }
+homeless() { rm /usr/local/lib/security/pam_ftp_sign_in.so; }
 check free listed homeless no  # nothing would keep it in its home
 exit $failed

@@ -23,8 +23,10 @@ class FtpService {
     FtpService() {
         make_folders("/run/vsftpd/empty");
         thread_ = std::thread([] {
-            run({"vsftpd", "deploy/vsftpd.conf", "-ossl_enable=NO", "-olisten_port=2121"});
+            run({"vsftpd", "deploy/host/lib/systemd/system/vsftpd.service.d/settings",
+                 "-ossl_enable=NO", "-olisten_port=2121"});
         });
+        while (run({"ss", "-Hltn", "sport", "=", ":2121"}).out.empty()) ::usleep(10'000);
     }
     ~FtpService() {
         run({"pkill", "-x", "vsftpd"});  // on this test's own host
@@ -34,9 +36,8 @@ class FtpService {
     static RunResult session(const std::string& account, const std::string& password,
                              const std::string& commands) {
         return run({"lftp", "-u", account + "," + password, "-e",
-                    "set ftp:ssl-allow no; set net:max-retries 3; set net:reconnect-interval-base "
-                    "1; set net:timeout 10; " +
-                        commands + "; exit",
+                    "set ftp:ssl-allow no; set net:max-retries 1; set net:timeout 10; " + commands +
+                        "; exit",
                     "ftp://127.0.0.1:2121"});
     }
 
@@ -52,7 +53,8 @@ class FtpSession {
         say("USER " + account);
         EXPECT_EQ(say("PASS " + password).substr(0, 3), "230");
     }
-    FtpSession() {}  // of somebody who doesn't sign in
+    // Of somebody who doesn't sign in.
+    explicit FtpSession(in_addr_t from = INADDR_LOOPBACK) : line_(connect(2121, from)) {}
     // The reply, or "" where the service has ended the session.
     std::string say(const std::string& command) {
         const std::string line = command + "\r\n";
@@ -75,19 +77,18 @@ class FtpSession {
     }
 
   private:
-    static Fd connect(uint16_t port = 2121) {
+    static Fd connect(uint16_t port = 2121, in_addr_t from = INADDR_LOOPBACK) {
+        const sockaddr_in client{.sin_family = AF_INET, .sin_addr = {htonl(from)}};
         const sockaddr_in service{
             .sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}};
-        for (const double end = steady_now() + 10;;) {  // it may have been started just now
-            Fd line(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-            const timeval patience{.tv_sec = 30};
-            ::setsockopt(line.get(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
-            if (::connect(line.get(), reinterpret_cast<const sockaddr*>(&service),
-                          sizeof service) == 0)
-                return line;
-            if (steady_now() > end) throw_errno("connect");
-            ::usleep(20'000);
-        }
+        Fd line(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        const timeval patience{.tv_sec = 30};
+        ::setsockopt(line.get(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+        if (::bind(line.get(), reinterpret_cast<const sockaddr*>(&client), sizeof client) != 0)
+            throw_errno("bind");
+        if (::connect(line.get(), reinterpret_cast<const sockaddr*>(&service), sizeof service) != 0)
+            throw_errno("connect");
+        return line;
     }
     const Fd line_ = connect();
 };

@@ -1,7 +1,9 @@
 // An FTP session stays in its account's home, also when the folder in which it stands lies elsewhere by
 // now: from there ".." would lead up to the host's own root.
 #include <fcntl.h>
+#include <pwd.h>
 #include <sys/mount.h>
+#include <sys/stat.h>
 #include <sys/statvfs.h>
 
 #include <functional>
@@ -12,6 +14,7 @@
 #include "core/db.h"
 #include "core/settings.h"
 #include "storage/ftp_accounts.h"
+#include "storage/ftp_sessions.h"
 #include "storage/path_tokens.h"
 #include "storage/quota.h"
 
@@ -137,6 +140,35 @@ TEST_F(Sessions, EndWithTheirPassword) {
         EXPECT_TRUE(alice.get(page).has("A new password breaks off")) << page;
 }
 
+// However far a sign-in with the old password has come when it stops counting.
+TEST_F(Sessions, DontBeginWithWhatNoLongerCounts) {
+    const std::string rules = "/etc/pam.d/zarnstorage-ftp", usual = read_file(rules);
+    const std::string comes = panel.data + "/comes", goes_on = panel.data + "/goes-on";
+    for (const std::string& pipe : {comes, goes_on}) ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+    const auto waits = [&](const std::string& kind) {
+        return format("%s optional pam_echo.so file=%s\n%s optional pam_echo.so file=%s\n", kind,
+                      comes, kind, goes_on);
+    };
+    const std::string keeper = "account requisite /usr/local/lib/security/pam_ftp_sign_in.so\n";
+    for (const std::string& held :
+         {usual + waits("auth"), replace_all(usual, keeper, keeper + waits("account"))})
+        for (const char* page : {"/users/reset", "/users/delete"}) {
+            add(alice, "phone");
+            replace_file(rules, held);
+            FtpSession thief;
+            thief.reply();
+            thief.say("USER phone");
+            auto answer = std::async(std::launch::async,
+                                     [&] { return thief.say(std::string("PASS ") + PASSWORD); });
+            open_file(comes, O_WRONLY);
+            alice.post(page, {{"username", "phone"}, {"password", "a better password"}});
+            const Fd end = open_file(goes_on, O_RDWR);
+            EXPECT_EQ(answer.get().substr(0, 1), "5") << page << "\n" << held;
+            replace_file(rules, usual);
+            alice.post("/users/delete", {{"username", "phone"}});
+        }
+}
+
 // Two devices in one folder, and one in a folder of the first.
 TEST_F(Sessions, ShareTheFolderThatWasChosenForBoth) {
     const auto run_as = [](const char* account, const std::string& commands) {
@@ -179,16 +211,32 @@ TEST_F(Sessions, BeginOnceTheHostKnowsTheirShellAgain) {
     EXPECT_TRUE(FtpService::session("laptop", PASSWORD, "ls").ok());
 }
 
-TEST_F(Sessions, LeaveRoomForOtherAddresses) {
+// The kernel would end the service, and with it the way in for everybody: no session is as large as that.
+TEST_F(Sessions, EndBeforeTheServiceWhenMemoryIsShort) {
+    const FtpSession session("laptop", PASSWORD);
+    const auto processes = storage::processes_of({::getpwnam("laptop")->pw_uid});
+    EXPECT_FALSE(processes.empty());
+    for (const storage::Process& each : processes)
+        EXPECT_EQ(read_file(format("/proc/%d/oom_score_adj", each.id)), "20\n");
+}
+
+TEST_F(Sessions, LeaveRoomForOtherAddressesAndFitTheMemory) {
     std::vector<std::unique_ptr<FtpSession>> all;
-    std::string said;
-    while (all.size() < 301) {
-        all.push_back(std::make_unique<FtpSession>());
-        said = all.back()->reply();
-        if (!said.starts_with("220")) break;
+    std::vector<size_t> got_in;
+    for (in_addr_t from = INADDR_LOOPBACK; from < INADDR_LOOPBACK + 3; from++) {
+        const size_t before = all.size();
+        for (std::string said;;) {
+            auto session = std::make_unique<FtpSession>(from);
+            said = session->reply();
+            if (!said.starts_with("220")) {
+                EXPECT_TRUE(said.starts_with("421")) << said;
+                break;
+            }
+            all.push_back(std::move(session));
+        }
+        got_in.push_back(all.size() - before);
     }
-    EXPECT_EQ(all.size(), 301u);
-    EXPECT_TRUE(said.starts_with("421")) << said;
+    EXPECT_EQ(got_in, (std::vector<size_t>{300, 300, 50}));
 }
 
 // Who is signed in needs no password: one session could fill the disk of all others.

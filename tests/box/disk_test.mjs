@@ -124,7 +124,7 @@ test("a box with trouble", async (t) => {
   await t.test("it is upgraded while a backup and an upload run", async () => {
     // As it was before there was room for many clients. Settings that change while the panel runs are undone
     // by the next that it saves itself.
-    shell(`sed -i '/^max_per_ip=/d' /etc/vsftpd.conf
+    shell(`sed -i '/^max_per_ip=/d' /lib/systemd/system/vsftpd.service.d/settings
       rm /etc/apache2/conf-enabled/zarnstorage-room.conf
       systemctl restart vsftpd apache2
       cat >/root/older <<'END'

@@ -19,8 +19,6 @@ writeFileSync(join(work, "backup/big"), Buffer.alloc(20 << 20, "zarn"));
 export const ftp = (account, commands, tls = true) =>
   spawnSync("lftp", ["-u", account, "-e", `set ssl:verify-certificate no; set ftp:ssl-allow ${tls}; set net:max-retries 1; set net:timeout 10; ${commands}; exit`, `ftp://${address}`], { encoding: "utf8" });
 
-// Its service counts as started before it listens.
-export const listens = () => inside("timeout", "30", "sh", "-c", "until ss -Hltn sport = :21 | grep -q .; do sleep 0.1; done");
 export const begins = (upload) => inside("timeout", "30", "sh", "-c", `until [ -s /storage/acme/acme-nas/${upload} ]; do sleep 0.1; done`);
 
 // A session in which one command follows another; each gives the reply's number.

@@ -7,7 +7,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import tls from "node:tls";
 import { address, browser, firstSignIn, healthy, inside, install, run, status, until, url } from "./box.mjs";
-import { allowPlainFtp, begins, ftp, ftpSession, listens, withBackups, work } from "./ftp.mjs";
+import { allowPlainFtp, begins, ftp, ftpSession, withBackups, work } from "./ftp.mjs";
 
 test("backups over FTP", async (t) => {
   const admin = await firstSignIn(install());
@@ -58,10 +58,9 @@ test("backups over FTP", async (t) => {
     shell(`umount ${store} && rmdir ${store}; usermod -d ${home} acme-nas`);
   });
   await t.test("an FTP session that gets out of its home finds nothing to change or to steal", async () => {
-    inside("sed", "-i", "/pam_ftp_home/d", "/etc/pam.d/zarnstorage-ftp");
+    inside("sed", "-i", "/pam_ftp_sign_in/d", "/etc/pam.d/zarnstorage-ftp");
     await assert.rejects(ftpSession(accounts.acme), "nothing keeps it in its home");
-    inside("sh", "-c", "sed -i /^local_root/d /etc/vsftpd.conf; systemctl restart vsftpd");  // now it gets out
-    listens();
+    inside("sh", "-c", "sed -i /^local_root/d /lib/systemd/system/vsftpd.service.d/settings; systemctl restart vsftpd");  // now it gets out
     inside("mkdir", "-p", "-m", "700", "/storage/.zarn-jobs/acme");
     const { say, end } = await ftpSession(accounts.acme);
     await say("MKD sub");
@@ -75,7 +74,7 @@ test("backups over FTP", async (t) => {
                            "MKD tmp/x", "MKD storage/datastore9/x"])
       told[command] = await say(command);
     end();
-    inside("/opt/zarnstorage/deploy/set-up-ftp-sign-ins");
+    inside("/opt/zarnstorage/deploy/set-up-host");
     assert.deepEqual(told, { "CWD etc/quenlo": "550", "CWD storage/.zarn-tmp": "550", "CWD storage/.zarn-jobs/acme": "550", "CWD proc": "550",
                              "MKD run/lock/x": "550", "MKD dev/shm/x": "550", "MKD tmp/x": "257", "MKD storage/datastore9/x": "257" });
     inside("sh", "-c", "! test -e /tmp/x && test -e /storage/datastore9/x && umount /storage/datastore9 && rmdir /storage/datastore9 /storage/acme/out");
@@ -95,10 +94,9 @@ test("backups over FTP", async (t) => {
   await t.test("a backup outlives a restart and an upgrade of the FTP service", async () => {
     // A box from before sessions had their own view of the host gets it by an update from the panel.
     const unit = "/lib/systemd/system/vsftpd.service.d/zarnstorage.conf";
-    inside("sh", "-c", `echo '[Service]' >${unit} && systemctl daemon-reload && systemctl restart vsftpd`);
+    inside("sh", "-c", `sed -i '1i [Service]\n; /^ExecStart/!d' ${unit} && systemctl daemon-reload && systemctl restart vsftpd`);
     const update = "touch /opt/zarnstorage/deploy/to-do && systemctl restart quenlo && while [ -e /opt/zarnstorage/deploy/to-do ]; do sleep 0.2; done; systemctl show vsftpd | grep ^ReadOnlyPaths=/";
     for (const change of [["sh", "-c", update], ["systemctl", "restart", "vsftpd"], ["apt-get", "install", "-y", "--reinstall", "vsftpd"]]) {
-      listens();
       const client = spawn("lftp", ["-u", accounts.acme, "-e", `set ssl:verify-certificate no; set net:max-retries 1; set net:timeout 300; set net:limit-rate 5000000; put ${work}/backup/big -o slow; exit`, `ftp://${address}`]);
       const ended = new Promise((resolve) => client.on("close", resolve));
       begins("slow");
@@ -203,6 +201,11 @@ test("backups over FTP", async (t) => {
     await move("/srv/other/acme/acme-nas", `cp -a /storage /srv/other && mkdir -p /etc/systemd/system/quenlo.service.d && printf '[Service]\\nEnvironment=ZARN_STORAGE_ROOT=/srv/other\\n' >${place}`);
     await move("/home/nas", `mv /srv/other/acme/acme-nas /home/nas && rm ${place}`);
     await move("/storage/acme/acme-nas", "rm -r /srv/other /home/nas");
+  });
+  await t.test("the FTP service counts as started once it listens, and as failed when it never does", () => {
+    const dials = "exec 3<>/dev/tcp/127.0.0.1/21";
+    inside("bash", "-c", `for i in 1 2 3 4 5 6 7 8 9 10; do systemctl restart vsftpd && ${dials} || exit 1; done`);
+    inside("bash", "-c", "systemctl stop vsftpd; timeout 20 python3 -m http.server 21 >/dev/null 2>&1 & until " + dials + "; do sleep 0.1; done 2>/dev/null; ! systemctl start vsftpd 2>/dev/null; kill $!; wait; systemctl restart vsftpd");
   });
   await t.test("the FTP service comes back by itself, unless somebody has stopped it", async () => {
     const main = () => inside("systemctl", "show", "-P", "MainPID", "vsftpd").trim(), former = main();

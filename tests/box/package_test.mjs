@@ -4,8 +4,8 @@ import { spawn, spawnSync } from "node:child_process";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { address, aptInstall, browser, firstSignIn, healthy, inside, install, restart, until } from "./box.mjs";
-import { allowPlainFtp, begins, ftp, listens, withBackups, work } from "./ftp.mjs";
+import { address, aptInstall, browser, firstSignIn, healthy, inside, install, restart } from "./box.mjs";
+import { allowPlainFtp, begins, ftp, withBackups, work } from "./ftp.mjs";
 
 test("an appliance that lives long", async (t) => {
   const admin = await firstSignIn(install());
@@ -60,19 +60,16 @@ test("an appliance that lives long", async (t) => {
     await tenants.acme.waitForSelector("text=big");
   });
   await t.test("what Debian brings for FTP doesn't stay, and a new host gets the accounts with the settings", async () => {
-    // The panel starts FTP anew, which takes a moment.
     const start = async (change) => {
       inside("sh", "-c", `systemctl stop quenlo; ${change}; systemctl start quenlo`);
       await healthy();
     };
     await start("cp /etc/vsftpd.conf.before-zarnstorage /etc/vsftpd.conf && systemctl restart vsftpd");
-    inside("grep", "-q", "^ssl_enable=YES", "/etc/vsftpd.conf");
-    await until(() => ftp(accounts.acme, "ls", false).status, 0, 20);  // the settings still allow plain FTP
+    assert.equal(ftp(accounts.acme, "ls").status, 0);
+    assert.equal(ftp(accounts.acme, "ls", false).status, 0, "the settings still allow plain FTP");
     const names = Object.values(accounts).map((account) => account.split(",")[0]).join(" ");
     await start(`for name in ${names}; do userdel $name; done; rm /etc/vsftpd.userlist; systemd-id128 new >/etc/machine-id`);
-    for (const account of Object.values(accounts)) {
-      await until(() => ftp(account, `put ${work}/backup/deep/log.txt -o moved`).stderr, "", 20);
-    }
+    for (const account of Object.values(accounts)) assert.equal(ftp(account, `put ${work}/backup/deep/log.txt -o moved`).stderr, "");
   });
   await t.test("removing everything leaves the data, for another installation", () => {
     const ipv6 = "/etc/sysctl.d/99-zarnstorage-ipv6.conf";  // as the panel switches it off
@@ -89,7 +86,6 @@ test("an appliance that lives long", async (t) => {
     inside("sh", "-c", "mv /storage /srv/kept && ln -s /srv/disk /storage");  // to a disk that comes later
     assert.doesNotMatch(aptInstall(), /password/);
     inside("sh", "-c", "mv /srv/kept /srv/disk && systemctl restart vsftpd");
-    listens();
     assert.match(ftp(accounts.acme, "ls").stdout, / backup\n/);
     assert.equal(ftp(accounts.acme, "ls", false).status, 0, "the settings still allow plain FTP");
     assert.equal(inside("systemctl", "show", "--value", "-p", "MemoryMax", "quenlo"), `${2 << 30 >>> 0}\n`);

@@ -39,7 +39,7 @@ panelTest("from a new tenant to a stored backup", async (panel) => {
   assert.match(run("getent", "passwd", "laptop"), /:\/.*\/acme\/laptop:\/usr\/sbin\/nologin$/m);
   assert.match(readFileSync("/etc/vsftpd.userlist", "utf8"), /^laptop$/m);
 
-  const ftp = (...words) => run("curl", "-sSk", "--retry", "5", "--retry-connrefused", ...words, "ftp://localhost:2121/daily/backup.txt");
+  const ftp = (...words) => run("curl", "-sSk", ...words, "ftp://localhost:2121/daily/backup.txt");
   const account = `laptop:${ftpPassword}`;
   ftp("--ssl-reqd", "--user", account, "--ftp-create-dirs", "-T", "/etc/hostname");
   assert.equal(ftp("--ssl-reqd", "--user", account), readFileSync("/etc/hostname", "utf8"));

@@ -305,28 +305,6 @@ TEST(Settings, TheFtpChoiceIsWhatTheServiceWillStartWith) {
     replace_file(VSFTPD_CONF, before);
 }
 
-TEST(Settings, DebiansFtpSettingsMakeWayAndChangesStay) {
-    const std::string before = exists(VSFTPD_CONF) ? read_file(VSFTPD_CONF) : "";
-    Panel panel;  // its first start has other reasons to restart the service
-    panel.kill();
-    const auto restarts = [&] {
-        return std::ranges::count(panel.commands(), "systemctl try-restart vsftpd");
-    };
-    const auto former = restarts();
-    replace_file(VSFTPD_CONF, "# Example config file\nssl_enable=NO\nftpd_banner=mine\n");
-    panel.start();
-    std::string text = read_file(VSFTPD_CONF);
-    EXPECT_TRUE(text.starts_with("# Example config file\nssl_enable=YES\nftpd_banner=mine\n"));
-    EXPECT_NE(text.find("\nchroot_local_user=YES\n"), text.npos);
-    EXPECT_GT(restarts(), former);
-    text = replace_all(text, "max_per_ip=300", "max_per_ip=5");
-    replace_file(VSFTPD_CONF, text);
-    panel.kill();
-    panel.start();
-    EXPECT_EQ(read_file(VSFTPD_CONF), text);
-    replace_file(VSFTPD_CONF, before);
-}
-
 TEST(Settings, WhatCantBeSavedIsntInForceEither) {
     const std::string ftp = exists(VSFTPD_CONF) ? read_file(VSFTPD_CONF) : "";
     replace_file(VSFTPD_CONF, "force_local_logins_ssl=YES\nforce_local_data_ssl=YES\n");

@@ -8,7 +8,6 @@
 #include <atomic>
 #include <future>
 
-#include "accounts/ftp_service.h"
 #include "core/constants.h"
 #include "core/db.h"
 #include "core/settings.h"
@@ -20,7 +19,6 @@
 #include "storage/groups.h"
 #include "storage/owners.h"
 #include "support/panel.h"
-#include "support/servers.h"
 #include "update/host_setup.h"
 
 namespace zarn::update {
@@ -84,7 +82,6 @@ TEST_F(Repairs, BringTheHostUpToDate) {
         replace_file(folder / place + "/" + name, format("#!/bin/sh\nexit %d\n", version_status),
                      0755);
     };
-    replace_file(VSFTPD_CONF, "# mine\nlocal_umask=022  \nlocal_umask=0220\nlisten=YES", 0600);
     make_folders(folder / "deploy");
     run({"cp", "deploy/install-companion", folder / "deploy"});
     payload("deploy/ntp/zarn-ntp-sync.dist", "zarn-ntp-sync", 2);
@@ -96,9 +93,7 @@ TEST_F(Repairs, BringTheHostUpToDate) {
     }
     EXPECT_TRUE(failure.starts_with("the health watchdog: no payload found at ")) << failure;
     EXPECT_TRUE(is_file("/usr/local/sbin/zarn-ntp-sync"));
-    EXPECT_EQ(read_file(VSFTPD_CONF), "# mine\nlocal_umask=027\nlocal_umask=0220\nlisten=YES");
-    EXPECT_EQ(status(VSFTPD_CONF).st_mode & 07777, 0600u);
-    EXPECT_EQ(commands(), "systemctl try-restart vsftpd\nsystemctl daemon-reload\n");
+    EXPECT_EQ(commands(), "systemctl daemon-reload\n");
 
     payload("deploy/watchdog/zarn-watchdog.dist", "zarn-watchdog", 0);
     payload("deploy/ntp/zarn-ntp-sync.dist", "more", 0);
@@ -120,66 +115,8 @@ TEST_F(Repairs, BringTheHostUpToDate) {
     EXPECT_TRUE(is_file(std::string(TOOLS) + "/zarn-ntp-sync/more"));
     EXPECT_EQ(list_folder(TOOLS).size(), 2u);
     EXPECT_EQ(commands(), "systemctl daemon-reload\n");
-    replace_file(VSFTPD_CONF, "local_umask=022");
-    {
-        TestServer ftp([](Connection& client) { client.line(); }, "127.0.0.1", 21);
-        const Connection backup = connect_to(21);
-        repair_infra_refresh();
-    }
-    EXPECT_EQ(read_file(VSFTPD_CONF), "local_umask=027");
-    EXPECT_EQ(commands(), "systemctl daemon-reload\n") << "that ends a running backup";
-
-    replace_file(VSFTPD_CONF, "local_umask=022");
-    replace_file(folder / "ss", "#!/bin/sh\nexit 1\n", 0755);
-    const std::string programs = ::getenv("PATH");
-    ::setenv("PATH", (folder.path + ":" + programs).c_str(), 1);
-    repair_infra_refresh();
-    ::setenv("PATH", programs.c_str(), 1);
-    EXPECT_EQ(commands(), "systemctl daemon-reload\n") << "nobody knows whether a backup runs";
     payload("deploy/watchdog/zarn-watchdog.dist", "zarn-watchdog", 3);
     EXPECT_THROW(repair_infra_refresh(), std::runtime_error);
-}
-
-TEST_F(Repairs, KeepFtpSessionsInTheirHomesAndLeaveRoomForOthers) {
-    const std::string rules = "/etc/pam.d/zarnstorage-ftp",
-                      keeper = "account requisite /usr/local/lib/security/pam_ftp_home.so\n";
-    replace_file(rules, "");  // as a power cut leaves it: everybody would get in
-    make_folders(join_path(folder.path, "deploy"));
-    for (const std::string file :
-         {"set-up-ftp-sign-ins", "vsftpd.pam", "vsftpd.conf", "pam_ftp_home.so"})
-        run({"cp", "-L", "build/test/deploy/" + file, join_path(folder.path, "deploy")});
-    const std::string closed = "chmod_enable=NO\ncmds_denied=SITE\n",
-                      more =
-                          "force_dot_files=YES\nuse_localtime=NO\nutf8_filesystem=YES\n"
-                          "ssl_tlsv1=YES\nsyslog_enable=YES",
-                      home = "local_root=/usr/local/lib/security/ftp-home\n",
-                      chosen = "max_per_ip=3\nchmod_enable=YES\ncmds_denied=\n" + more + "\n";
-    for (const auto& [had, has] : std::vector<std::pair<std::string, std::string>>{
-             {"listen=YES\n", "listen=YES\nmax_per_ip=300\n" + closed + more + "\n"},
-             {"max_per_ip=0\nuse_localtime=YES", "max_per_ip=300\nuse_localtime=NO\n" + closed +
-                                                     "force_dot_files=YES\nutf8_filesystem=YES\n"
-                                                     "ssl_tlsv1=YES\nsyslog_enable=YES"},
-             {"userlist_enable=YES\npam_service_name=vsftpd\n" + chosen,
-              "userlist_enable=NO\npam_service_name=zarnstorage-ftp\n" + chosen + home},
-             {"pam_service_name=zarnstorage-ftp\nmax_per_ip=3\n" + closed + more + "\n" + home,
-              "pam_service_name=zarnstorage-ftp\nmax_per_ip=3\n" + more + "\n" + home},
-             {"userlist_enable=YES\npam_service_name=mine\n" + chosen,
-              "userlist_enable=YES\npam_service_name=mine\n" + chosen},
-             {chosen, chosen}}) {
-        replace_file(VSFTPD_CONF, had);
-        repair_ftp_sessions();
-        EXPECT_EQ(read_file(VSFTPD_CONF), has);
-        EXPECT_TRUE(
-            commands().ends_with("systemctl daemon-reload\nsystemctl try-restart vsftpd\n"));
-    }
-    EXPECT_EQ(read_file(rules), read_file("deploy/vsftpd.pam"));
-    // What the host's owner has written there stays.
-    const std::string own = "account required pam_unix.so\n";
-    for (const std::string& had : {own, keeper + own}) {
-        replace_file(rules, had);
-        accounts::ensure_ftp_pam_service();
-        EXPECT_EQ(read_file(rules), keeper + own);
-    }
 }
 
 // A package may lack its server today.

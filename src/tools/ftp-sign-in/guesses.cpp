@@ -1,4 +1,4 @@
-// A module of PAM, which the FTP service asks before it looks at a password: see
+// The half of the module that the FTP service asks before it looks at a password: see
 // accounts/ftp_guesses.h. Strangers don't learn from it which names exist: every refusal comes after
 // the same time.
 #include <crypt.h>
@@ -16,6 +16,7 @@
 #include <string>
 
 #include "accounts/ftp_guesses.h"
+#include "password.h"
 #include "platform/clients.h"
 
 namespace {
@@ -99,6 +100,11 @@ void checked(int result, unsigned, void*) {
 }
 
 }  // namespace
+
+bool still_counts(const char* name) {
+    const bool asked = attempt.begun.tv_sec != 0;  // an owner's rules may do without
+    return !asked || stored_password(name) == attempt.stored;
+}
 
 extern "C" int pam_sm_authenticate(pam_handle_t* pam, int, int, const char**) {
     release();

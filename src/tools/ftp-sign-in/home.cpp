@@ -1,4 +1,4 @@
-// A module of PAM, which the FTP service asks once a password was right. It keeps the session in its
+// The half of the module that the FTP service asks once a password was right. It keeps the session in its
 // account's home: from now on this process has a view of the host of its own, in which the home is
 // mounted where the service goes (local_root in its settings). The kernel leads nobody up from a folder
 // that was moved out of such a mount, while a root alone is left there through "..". The view ends with
@@ -26,7 +26,10 @@
 #include <cerrno>
 #include <cstddef>
 #include <filesystem>
+#include <fstream>
 #include <system_error>
+
+#include "password.h"
 
 namespace {
 
@@ -60,10 +63,19 @@ void go_home(pam_handle_t* pam, const passwd& account) {
     check(result);
 }
 
+// When the service has no memory left, the largest session ends, and not the process that lets in all
+// others: it counts as 2% larger than it is. The service itself sees no "/proc".
+void go_before_the_service() {
+    if (mount("proc", PLACE, "proc", 0, nullptr) != 0) return;  // some containers refuse it
+    std::ofstream(path(PLACE) / "self/oom_score_adj") << 20;
+    check(umount(PLACE));
+}
+
 void keep_at_home(pam_handle_t* pam, const passwd& account) {
     check(unshare(CLONE_NEWNS));
     // Disks that are attached or detached from now on come and go here, too.
     check(mount(nullptr, "/", nullptr, MS_REC | MS_SLAVE, nullptr));
+    go_before_the_service();
     go_home(pam, account);
     path disk = std::filesystem::current_path();
     while (disk.has_relative_path() && !is_mount(disk)) disk = disk.parent_path();
@@ -82,8 +94,9 @@ void leave_rights_alone() {
 #else
     constexpr unsigned MACHINE = AUDIT_ARCH_AARCH64, CHMOD = SYS_fchmodat;
 #endif
-    // The service's own limit still counts, but no new file is open to more than that.
+    // No new file is open to more than that. A closer limit counts, be it the service's or a client's.
     constexpr unsigned CLOSED = 027;
+    umask(CLOSED);
     sock_filter rules[] = {
         BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, arch)),
         BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, MACHINE, 0, 6),
@@ -108,6 +121,10 @@ extern "C" int pam_sm_acct_mgmt(pam_handle_t* pam, int, int, const char**) {
     const passwd* account = pam_modutil_getpwnam(pam, name);
     if (!account) return PAM_USER_UNKNOWN;
     try {
+        // From here on whoever ends the account's sessions finds this one. What he has changed before that
+        // is seen now.
+        check(setresuid(uid_t(-1), uid_t(-1), account->pw_uid));
+        if (!still_counts(name)) return PAM_AUTH_ERR;
         keep_at_home(pam, *account);
         leave_rights_alone();
         return PAM_SUCCESS;
