@@ -379,6 +379,11 @@ TEST(Settings, TimeServersHoldOnAHostWhereTheSettingsWereRestored) {
     Panel panel({{"ntp_servers", {"clock.example"}}});
     EXPECT_EQ(configured_servers(host::NTP_CONF), std::vector<std::string>{"clock.example"});
     EXPECT_NE(std::ranges::count(panel.commands(), "systemctl restart openntpd"), 0);
+    // Newer ones, from before an older copy of the settings was put back.
+    replace_file(host::NTP_CONF, replace_all(read_file(host::NTP_CONF), "clock.", "newer."));
+    panel.kill();
+    panel.start();
+    EXPECT_EQ(configured_servers(host::NTP_CONF), std::vector<std::string>{"clock.example"});
     const std::string own = "servers mine.example\n";
     replace_file(host::NTP_CONF, own);
     panel.kill();
