@@ -1,9 +1,6 @@
 #include "host/network.h"
 
-#include <net/if.h>
-
 #include <map>
-#include <memory>
 
 #include "platform/addresses.h"
 #include "platform/text.h"
@@ -40,12 +37,9 @@ std::string resolvers() {
 }  // namespace
 
 std::string net_primary_iface() {
-    if (const std::string iface = default_route().interface; !iface.empty()) return iface;
-    const std::unique_ptr<struct if_nameindex, void (*)(struct if_nameindex*)> all(
-        if_nameindex(), if_freenameindex);
-    for (auto at = all.get(); at && at->if_name; at++)
-        if (std::string_view(at->if_name) != "lo") return at->if_name;
-    return "eth0";
+    std::string iface = default_route().interface;
+    if (iface.empty()) iface = first_card();
+    return iface.empty() ? "eth0" : iface;
 }
 
 NetStatus net_status() {

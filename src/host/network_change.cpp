@@ -28,6 +28,11 @@ struct Change {
     std::string kept;               // the last one: its page may ask again, or hear of it late
 } change;
 
+// systemd-networkd leaves the cards alone that this file names. Where it runs the network, it would bring
+// its own address back at each start.
+constexpr const char* LET_GO = "/etc/systemd/network/00-zarnstorage.network";
+const std::string LET_GO_BAK = std::string(LET_GO) + ".zarnbak";
+
 json read_marker() {
     try {
         return parse_json(read_file(NET_MARKER));
@@ -50,17 +55,20 @@ void copy_entry(const std::string& from, const std::string& to) {
     }
 }
 
+void copy_or_remove(const std::string& from, const std::string& to) {
+    lstat_of(from) ? copy_entry(from, to) : void(remove_file(to));
+}
+
 void save_copies() {
     copy_entry(NET_CONF, NET_BAK);
-    if (lstat_of(RESOLV_CONF))
-        copy_entry(RESOLV_CONF, RESOLV_BAK);
-    else
-        remove_file(RESOLV_BAK);  // of an earlier change
+    copy_or_remove(RESOLV_CONF, RESOLV_BAK);
+    copy_or_remove(LET_GO, LET_GO_BAK);
 }
 
 void restore_copies() {
     if (!lstat_of(NET_BAK)) return;
     copy_entry(NET_BAK, NET_CONF);
+    copy_or_remove(LET_GO_BAK, LET_GO);
     const auto saved = lstat_of(RESOLV_BAK);
     try {
         // Some protect their resolvers against every change: what is the same already stays alone.
@@ -126,6 +134,19 @@ void write_resolv_conf(const std::string& dns) {
     }
 }
 
+void take_from_networkd(const std::string& iface) {
+    try {
+        if (!is_folder(parent_path(LET_GO))) return;
+        std::string text = exists(LET_GO) ? read_file(LET_GO)
+                                          : "# Managed by ZarnStorage (Settings -> Network).\n"
+                                            "[Link]\nUnmanaged=yes\n[Match]\n";
+        const std::string card = format("Name=%s\n", iface);
+        if (text.find(card) == text.npos) replace_file(LET_GO, text + card);
+    } catch (const OsError& error) {
+        log_warning("network: %s keeps its former address, too: %s", iface, error);
+    }
+}
+
 // Waits for each step, but not for ever: a network without an answer keeps its restart busy for
 // minutes.
 bool attempt(const std::vector<std::string>& command,
@@ -138,6 +159,10 @@ bool attempt(const std::vector<std::string>& command,
         log_warning("network: restart failed: %s", error);
     }
     return false;
+}
+
+void tell_networkd() {
+    if (is_folder("/run/systemd/netif")) attempt({"networkctl", "reload"});
 }
 
 // ifupdown takes an interface down by its new settings, and so leaves behind what the former ones
@@ -182,6 +207,7 @@ json address_to_keep(const std::string& iface) {
 void go_back(const json& marker) {
     const std::string iface = text_of(member(marker, "iface"));
     restart_network(iface);
+    tell_networkd();
     const json kept = member(marker, "keep");
     if (!truthy(kept)) return;
     attempt({"ip", "addr", "replace", text_of(member(kept, "ip")), "dev", iface});
@@ -259,14 +285,17 @@ std::string net_apply_with_deadman(const NetConfig& config) {
             throw ValueError(format("cannot write network config: %s", error));
         }
         write_resolv_conf(config.dns);
+        take_from_networkd(config.iface);
         change.token = token;
         change.old_address_gone = false;
     }
     in_background("net-revert", std::chrono::seconds(NET_REVERT_SECS),
                   [token] { revert_for_sure(token); });
     // The answer to whoever asked for it leaves over the old address.
-    in_background("net-apply", std::chrono::milliseconds(1300),
-                  [iface = config.iface, token] { restart_network(iface, token); });
+    in_background("net-apply", std::chrono::milliseconds(1300), [iface = config.iface, token] {
+        tell_networkd();
+        restart_network(iface, token);
+    });
     log_warning("network: applied %s on %s (%ds to confirm)", config.mode, config.iface,
                 NET_REVERT_SECS);
     return token;
@@ -324,7 +353,8 @@ void net_restore_on_boot() {
             net_revert(token);
             log_warning("network: reverted an unconfirmed change at boot");
         }
-        for (const std::string& file : {NET_MARKER, std::string(NET_BAK), std::string(RESOLV_BAK)})
+        for (const std::string& file :
+             {NET_MARKER, std::string(NET_BAK), std::string(RESOLV_BAK), LET_GO_BAK})
             remove_file(file);
     } catch (const OsError& error) {
         log_warning("network: boot revert failed: %s", error);
