@@ -1,8 +1,10 @@
 #include "host/network.h"
 
+#include <algorithm>
 #include <map>
 
 #include "platform/addresses.h"
+#include "platform/process.h"
 #include "platform/text.h"
 
 namespace zarn::host {
@@ -24,6 +26,20 @@ std::map<std::string, std::string> methods() {
     return found;
 }
 
+std::vector<std::vector<std::string>> ip_says(const std::string& words) {
+    std::vector<std::vector<std::string>> lines;
+    for (const auto& line : split(run(split_words("ip " + words)).out, "\n"))
+        lines.push_back(split_words(line));
+    return lines;
+}
+
+// Whether somebody has given the card its address for a while.
+bool is_leased(const std::string& iface) {
+    return std::ranges::any_of(ip_says("-4 -o addr show dev " + iface), [](const auto& words) {
+        return std::ranges::count(words, "dynamic") > 0;
+    });
+}
+
 std::string resolvers() {
     std::vector<std::string> found;
     for (const auto& line : split(text_or_none(RESOLV_CONF), "\n")) {
@@ -43,16 +59,29 @@ std::string net_primary_iface() {
 }
 
 NetStatus net_status() {
-    const std::string iface = net_primary_iface();
+    const std::string iface = net_primary_iface(), ip = interface_ipv4(iface);
     const auto cards = methods();
     const auto card = cards.find(iface);
+    const bool named = card != cards.end();
+    const bool fixed = named ? card->second == "static" : !ip.empty() && !is_leased(iface);
     return {.iface = iface,
-            .ip = interface_ipv4(iface),
+            .ip = ip,
             .gateway = default_route().gateway,
-            .mode = card != cards.end() && card->second == "static" ? "static" : "dhcp",
+            .mode = fixed ? "static" : "dhcp",
             .dns = resolvers(),
             .pending = net_change_pending(),
-            .lasting = cards.empty() || card != cards.end()};
+            .lasting = named || (cards.empty() && !fixed)};
+}
+
+std::vector<FixedIpv6> fixed_ipv6() {
+    std::vector<FixedIpv6> all;
+    for (const auto& words : ip_says("-6 -o addr show scope global permanent"))
+        if (words.size() > 3) all.push_back({.iface = words[1], .address = words[3]});
+    // default via fd77::1 dev host0 proto static metric 1024
+    for (const auto& words : ip_says("-6 route show default"))
+        if (words.size() > 4 && words[1] == "via" && !std::ranges::count(words, "ra"))
+            all.push_back({.iface = words[4], .gateway = words[2]});
+    return all;
 }
 
 std::string net_render(const NetConfig& config) {

@@ -28,11 +28,6 @@ struct Change {
     std::string kept;               // the last one: its page may ask again, or hear of it late
 } change;
 
-// systemd-networkd leaves the cards alone that this file names. Where it runs the network, it would bring
-// its own address back at each start.
-constexpr const char* LET_GO = "/etc/systemd/network/00-zarnstorage.network";
-const std::string LET_GO_BAK = std::string(LET_GO) + ".zarnbak";
-
 json read_marker() {
     try {
         return parse_json(read_file(NET_MARKER));
@@ -55,20 +50,48 @@ void copy_entry(const std::string& from, const std::string& to) {
     }
 }
 
-void copy_or_remove(const std::string& from, const std::string& to) {
-    lstat_of(from) ? copy_entry(from, to) : void(remove_file(to));
+// Where systemd-networkd runs the network, it would bring its own address back at each start. This leaves
+// it only the card's IPv6.
+std::string networkd_file(std::string_view iface) {
+    return format("/etc/systemd/network/00-zarnstorage-%s.network", iface);
+}
+
+std::string networkd_text(const std::string& iface) {
+    std::string text = format(
+        "# Managed by ZarnStorage (Settings -> Network).\n[Match]\nName=%s\n"
+        "[Network]\nKeepConfiguration=yes\n",
+        iface);
+    for (const FixedIpv6& fixed : fixed_ipv6())
+        if (fixed.iface == iface)
+            text += fixed.address.empty() ? "Gateway=" + fixed.gateway + "\n"
+                                          : "Address=" + fixed.address + "\n";
+    return text;
+}
+
+bool networkd_runs() {
+    return exists("/run/systemd/netif/state");
+}
+
+// Whether it brings up this card.
+bool networkd_has(const std::string& iface) {
+    if (!networkd_runs() || find_program("networkctl").empty()) return false;
+    const RunResult card = run({"networkctl", "--no-legend", "list", iface});
+    return card.ok() && card.out.find("unmanaged") == std::string::npos;
 }
 
 void save_copies() {
     copy_entry(NET_CONF, NET_BAK);
-    copy_or_remove(RESOLV_CONF, RESOLV_BAK);
-    copy_or_remove(LET_GO, LET_GO_BAK);
+    if (lstat_of(RESOLV_CONF))
+        copy_entry(RESOLV_CONF, RESOLV_BAK);
+    else
+        remove_file(RESOLV_BAK);  // of an earlier change
 }
 
-void restore_copies() {
+void restore_copies(const json& marker) {
     if (!lstat_of(NET_BAK)) return;
     copy_entry(NET_BAK, NET_CONF);
-    copy_or_remove(LET_GO_BAK, LET_GO);
+    if (const json& taken = member(marker, "taken"); taken.is_array())
+        for (const json& iface : taken.get_array()) remove_file(networkd_file(text_of(iface)));
     const auto saved = lstat_of(RESOLV_BAK);
     try {
         // Some protect their resolvers against every change: what is the same already stays alone.
@@ -134,19 +157,6 @@ void write_resolv_conf(const std::string& dns) {
     }
 }
 
-void take_from_networkd(const std::string& iface) {
-    try {
-        if (!is_folder(parent_path(LET_GO))) return;
-        std::string text = exists(LET_GO) ? read_file(LET_GO)
-                                          : "# Managed by ZarnStorage (Settings -> Network).\n"
-                                            "[Link]\nUnmanaged=yes\n[Match]\n";
-        const std::string card = format("Name=%s\n", iface);
-        if (text.find(card) == text.npos) replace_file(LET_GO, text + card);
-    } catch (const OsError& error) {
-        log_warning("network: %s keeps its former address, too: %s", iface, error);
-    }
-}
-
 // Waits for each step, but not for ever: a network without an answer keeps its restart busy for
 // minutes.
 bool attempt(const std::vector<std::string>& command,
@@ -162,7 +172,7 @@ bool attempt(const std::vector<std::string>& command,
 }
 
 void tell_networkd() {
-    if (is_folder("/run/systemd/netif")) attempt({"networkctl", "reload"});
+    if (networkd_runs()) attempt({"networkctl", "reload"});
 }
 
 // ifupdown takes an interface down by its new settings, and so leaves behind what the former ones
@@ -265,6 +275,9 @@ std::string net_apply_with_deadman(const NetConfig& config) {
         }
         const json waiting = read_marker();
         const bool replaces = truthy(waiting) && lstat_of(NET_BAK);
+        json taken = replaces ? member(waiting, "taken") : json_array();  // from systemd-networkd
+        const bool takes = !exists(networkd_file(config.iface)) && networkd_has(config.iface);
+        if (takes && taken.is_array()) taken.get_array().push_back(json(config.iface));
         auto write_marker = [](const json& marker) { replace_file(NET_MARKER, dump_json(marker)); };
         try {
             if (!replaces) save_copies();
@@ -273,11 +286,14 @@ std::string net_apply_with_deadman(const NetConfig& config) {
                 {"iface", config.iface},
                 {"mode", config.mode},
                 {"ts", now()},
+                {"taken", taken},
                 {"keep", replaces ? member(waiting, "keep") : address_to_keep(config.iface)}});
+            if (takes) replace_file(networkd_file(config.iface), networkd_text(config.iface));
             replace_file(NET_CONF, net_render(config) + others_in(old, config));
         } catch (const OsError& error) {
             try {  // the marker last: without it nobody reverts what stays of the change
                 if (read_file(NET_CONF) != old) replace_file(NET_CONF, old);
+                if (takes) remove_file(networkd_file(config.iface));
                 replaces ? write_marker(waiting) : void(remove_file(NET_MARKER));
             } catch (const OsError& again) {
                 log_warning("network: revert write failed: %s", again);
@@ -285,7 +301,6 @@ std::string net_apply_with_deadman(const NetConfig& config) {
             throw ValueError(format("cannot write network config: %s", error));
         }
         write_resolv_conf(config.dns);
-        take_from_networkd(config.iface);
         change.token = token;
         change.old_address_gone = false;
     }
@@ -307,7 +322,7 @@ bool net_revert(const std::string& token) {
         std::lock_guard hold(change.lock);
         if (token != change.token) return false;
         marker = read_marker();
-        restore_copies();
+        restore_copies(marker);
         change.token.clear();
     }
     go_back(marker);
@@ -353,8 +368,7 @@ void net_restore_on_boot() {
             net_revert(token);
             log_warning("network: reverted an unconfirmed change at boot");
         }
-        for (const std::string& file :
-             {NET_MARKER, std::string(NET_BAK), std::string(RESOLV_BAK), LET_GO_BAK})
+        for (const std::string& file : {NET_MARKER, std::string(NET_BAK), std::string(RESOLV_BAK)})
             remove_file(file);
     } catch (const OsError& error) {
         log_warning("network: boot revert failed: %s", error);
