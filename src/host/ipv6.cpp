@@ -33,13 +33,23 @@ void keep_addresses() {
             fixed.address.empty()
                 ? format("route replace default via %s dev %s\n", fixed.gateway, fixed.iface)
                 : format("addr replace %s dev %s\n", fixed.address, fixed.iface);
-    if (!commands.empty()) replace_file(ADDRESSES, commands);  // at the next start there are none
+    if (commands.empty()) return;  // as at each start until it is switched on
+    try {
+        make_folders(parent_path(ADDRESSES));
+        replace_file(ADDRESSES, commands);
+    } catch (const OsError& error) {
+        log_warning("ipv6: could not keep the addresses: %s", error);
+    }
 }
 
 void give_addresses_back() {
     if (!exists(ADDRESSES)) return;
-    run({"ip", "-6", "-force", "-batch", ADDRESSES}, {.timeout = std::chrono::seconds(10)});
-    remove_file(ADDRESSES);
+    try {
+        run({"ip", "-6", "-force", "-batch", ADDRESSES}, {.timeout = std::chrono::seconds(10)});
+        remove_file(ADDRESSES);
+    } catch (const std::runtime_error& error) {
+        log_warning("ipv6: could not give the addresses back: %s", error);
+    }
 }
 
 // One for every interface: "all" alone doesn't reach those that come later.

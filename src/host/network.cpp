@@ -4,6 +4,7 @@
 #include <map>
 
 #include "platform/addresses.h"
+#include "platform/log.h"
 #include "platform/process.h"
 #include "platform/text.h"
 
@@ -26,10 +27,16 @@ std::map<std::string, std::string> methods() {
     return found;
 }
 
-std::vector<std::vector<std::string>> ip_says(const std::string& words) {
+// The words of each line.
+std::vector<std::vector<std::string>> ip_says(const std::string& question) {
     std::vector<std::vector<std::string>> lines;
-    for (const auto& line : split(run(split_words("ip " + words)).out, "\n"))
-        lines.push_back(split_words(line));
+    try {
+        const auto answer =
+            run(split_words("ip " + question), {.timeout = std::chrono::seconds(5)});
+        for (const auto& line : split(answer.out, "\n")) lines.push_back(split_words(line));
+    } catch (const std::runtime_error& error) {  // missing, or it hangs
+        log_warning("network: %s", error);
+    }
     return lines;
 }
 

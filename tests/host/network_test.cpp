@@ -64,10 +64,11 @@ TEST_F(Network, IsReadFromTheKernelAndTheHostsFiles) {
 }
 
 TEST_F(Network, WithoutAGatewayItIsTheCardThatHasItsCable) {
+    run({"ip", "route", "del", "default"});
     run({"ip", "link", "set", "eth8", "down"});  // the other end of eth7
-    run({"ip", "link", "add", "eth9", "type", "dummy"});
-    run({"ip", "link", "set", "eth9", "up"});
-    EXPECT_EQ(net_status().iface, "eth9");
+    run({"ip", "link", "add", "eth9", "type", "veth", "peer", "name", "eth10"});
+    for (const char* end : {"eth9", "eth10"}) run({"ip", "link", "set", end, "up"});
+    EXPECT_EQ(net_status().iface, "eth10") << "the first of the two";
     run({"ip", "link", "del", "eth9"});
 }
 
