@@ -148,8 +148,9 @@ void write_files(const Rules& rules) {
     }
 }
 
-void forget_files() {
-    for (const std::string& file : {FW_RULES_V4, FW_RULES_V6}) remove_file(file);
+bool forget_files() {  // false when there were none
+    const bool had_v4 = remove_file(FW_RULES_V4), had_v6 = remove_file(FW_RULES_V6);
+    return had_v4 || had_v6;
 }
 
 // A unit that the host may have, to follow the firewall.
@@ -190,9 +191,8 @@ bool undo_leftover() {
 
 // Older settings may have been put back: a newer list, or an older one, can be in force or in the files.
 bool let_everybody_in() {
-    forget_files();
-    const Rules now = rules_in_force();
-    if (!holds_list(now)) return true;
+    const bool was_loaded = forget_files();  // with the host, perhaps as an older panel wrote it
+    if (!was_loaded && !holds_list(rules_in_force())) return true;
     log_warning("firewall: the settings say that it is off — letting everybody in");
     return undo(allow_everybody());
 }

@@ -75,7 +75,8 @@ bool networkd_runs() {
 // Whether it brings up this card.
 bool networkd_has(const std::string& iface) {
     if (!networkd_runs() || find_program("networkctl").empty()) return false;
-    const RunResult card = run({"networkctl", "--no-legend", "list", iface});
+    const RunResult card =
+        run({"networkctl", "--no-legend", "list", iface}, {.timeout = std::chrono::seconds(10)});
     return card.ok() && card.out.find("unmanaged") == std::string::npos;
 }
 
