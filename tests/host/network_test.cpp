@@ -68,6 +68,8 @@ TEST_F(Network, WithoutAGatewayItIsTheCardThatHasItsCable) {
     run({"ip", "link", "set", "eth8", "down"});  // the other end of eth7
     run({"ip", "link", "add", "eth9", "type", "veth", "peer", "name", "eth10"});
     for (const char* end : {"eth9", "eth10"}) run({"ip", "link", "set", end, "up"});
+    // The kernel notes a cable within a second.
+    for (int i = 0; i < 100 && net_status().iface != "eth10"; i++) usleep(50'000);
     EXPECT_EQ(net_status().iface, "eth10") << "the first of the two";
     run({"ip", "link", "del", "eth9"});
 }
