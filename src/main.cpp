@@ -69,6 +69,7 @@ const std::vector<BootStep>& boot_steps() {
         {"system message bus", scheduler::ensure_system_bus, true},
         {"network hardening", host::apply_net_hardening, true},
         {"unconfirmed network change", host::net_restore_on_boot, true},
+        {"time zone", host::apply_time_zone_at_boot, true},
         {"time servers", host::apply_ntp_servers_at_boot, true},
         {"datastores", host::reconcile_datastores_boot, true},
         {"storage guard", host::start_storage_guard},

@@ -206,8 +206,8 @@ std::map<std::string, TemplateFunction> page_functions() {
 App panel(const std::string& session_secret) {
     return {.routes = routes(),
             // In the order in which they run; each may answer in place of all that follows.
-            .before = {web::read_form, web::csrf_protect, web::track_ip_change,
-                       web::enforce_session_epoch, web::enforce_idle_timeout,
+            .before = {web::refuse_other_sites, web::read_form, web::csrf_protect,
+                       web::track_ip_change, web::enforce_session_epoch, web::enforce_idle_timeout,
                        web::require_password_change, web::require_terms, web::require_update},
             .after_wait = web::enforce_session_epoch,
             .put_aside = web::put_aside,

@@ -112,7 +112,9 @@ FtpTlsChange set_ftp_tls_required(bool required) {
 }
 
 void apply_ftp_tls_at_boot() {
-    if (!CONFIG.has("allow_plain_ftp") || !exists(VSFTPD_CONF)) return;
+    if (!exists(VSFTPD_CONF)) return;
+    // Without this copy the switch has never been used here, and the file is as its owner wants it.
+    if (!CONFIG.has("allow_plain_ftp") && !exists(std::string(VSFTPD_CONF) + ".bak")) return;
     const bool required = !CONFIG.on("allow_plain_ftp");
     const std::string text = read_file(VSFTPD_CONF);
     if (with_tls_keys(text, required ? "YES" : "NO") != text)

@@ -104,6 +104,14 @@ void set_system_timezone(const std::string& name) {
     });
 }
 
+void apply_time_zone_at_boot() {
+    const std::string stored = CONFIG.text("timezone");
+    if (stored.empty() || real_path(LOCALTIME) == real_path(join_path(ZONEINFO_DIR, stored)))
+        return;
+    log_warning("time zone: applying %s of the settings", stored);
+    set_system_timezone(stored);
+}
+
 NtpStatus ntp_status() {
     NtpStatus status{.time = local_time(now(), "%Y-%m-%d %H:%M:%S").value_or("")};
     try {
@@ -121,11 +129,7 @@ NtpStatus ntp_status() {
 }
 
 std::vector<std::string> current_ntp_servers() {
-    const json stored = CONFIG.get("ntp_servers");
-    if (!stored.is_array() || stored.get_array().empty()) return configured_servers(NTP_CONF);
-    std::vector<std::string> hosts;
-    for (const json& host : stored.get_array()) hosts.push_back(text_of(host));
-    return hosts;
+    return configured_servers(NTP_CONF);
 }
 
 std::vector<std::string> silent_ntp_servers(const std::vector<std::string>& hosts) {
@@ -167,12 +171,15 @@ void set_ntp_servers(const std::vector<std::string>& hosts) {
 }
 
 void apply_ntp_servers_at_boot() {
-    if (!CONFIG.has("ntp_servers")) return;
-    // The host has had them: whatever its administrator changes in the file since then stays.
-    if (exists(FORMER_CONF) || (exists(NTP_CONF) && read_file(NTP_CONF).starts_with(NTP_HEADER)))
-        return;
-    log_warning("ntp: the settings come from another host — applying their time servers");
-    set_ntp_servers(current_ntp_servers());
+    const json stored = CONFIG.get("ntp_servers");
+    if (!stored.is_array() || stored.get_array().empty()) return;
+    const bool ours = exists(NTP_CONF) && read_file(NTP_CONF).starts_with(NTP_HEADER);
+    if (!ours && exists(FORMER_CONF)) return;  // the host's administrator has written his own since
+    std::vector<std::string> hosts;
+    for (const json& host : stored.get_array()) hosts.push_back(text_of(host));
+    if (hosts == current_ntp_servers()) return;
+    log_warning("ntp: applying the time servers of the settings");
+    set_ntp_servers(hosts);
 }
 
 void ntp_force_sync() {

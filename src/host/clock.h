@@ -13,6 +13,8 @@ std::string current_timezone();  // "Europe/Bucharest"; "UTC" when the host does
 // The panel follows it at once. A ValueError for a name that is none, or when the host doesn't.
 void set_system_timezone(const std::string& name);
 
+void apply_time_zone_at_boot();
+
 constexpr const char* NTP_CONF = "/etc/openntpd/ntpd.conf";
 
 struct NtpStatus {
@@ -27,7 +29,8 @@ std::vector<std::string> current_ntp_servers();                                 
 std::vector<std::string> silent_ntp_servers(const std::vector<std::string>& hosts);  // asks them
 // Has openntpd use them, now and from now on; a ValueError when it doesn't yet, or not at all.
 void set_ntp_servers(const std::vector<std::string>& hosts);
-// At the start: settings that were restored on another host hold there, too.
+// At the start: settings that were put back, or come from another host, hold there, too. A file that its
+// administrator has written himself stays.
 void apply_ntp_servers_at_boot();
 void ntp_force_sync();  // sets the clock now, or throws a ValueError
 

@@ -138,10 +138,19 @@ void watch(const std::string& token) {
     }
 }
 
-void write_files() {
-    const Rules now = rules_in_force();
-    if (now.v4) replace_file(FW_RULES_V4, without_port_80(*now.v4), 0600);
-    if (now.v6) replace_file(FW_RULES_V6, without_port_80(*now.v6), 0600);
+// For the next start of the host, which loads them before there is a network.
+void write_files(const Rules& rules) {
+    try {
+        replace_file(FW_RULES_V4, *rules.v4, 0600);
+        replace_file(FW_RULES_V6, *rules.v6, 0600);
+    } catch (const OsError& error) {  // the panel's start brings the list, somewhat later
+        log_warning("firewall: could not persist rules: %s", error);
+    }
+}
+
+bool forget_files() {  // false when there were none
+    const bool had_v4 = remove_file(FW_RULES_V4), had_v6 = remove_file(FW_RULES_V6);
+    return had_v4 || had_v6;
 }
 
 // A unit that the host may have, to follow the firewall.
@@ -153,41 +162,17 @@ void tell_host(const char* action) {
     }
 }
 
-// What the start does for one family.
-struct Family {
-    std::string file;
-    std::string from_list;
-    void (*load)(const std::string& rules);
-    const char* name;
-    const char* failed;
-    const char* hopeless;
-};
-
 // False when it is worth another attempt.
-bool restore(const Family& family, bool has_list) {
-    const auto holds = [&](const std::string& rules) {
-        try {
-            family.load(rules);
-        } catch (const ValueError& error) {
-            log_error(family.failed, error);
-            return false;
-        }
-        log_info("firewall: %s rules restored at boot", family.name);
-        return true;
-    };
-    std::string saved;
+bool holds(const std::string& rules, void (*load)(const std::string&), const char* family,
+           const char* failed) {
     try {
-        if (exists(family.file)) saved = read_file(family.file);
-    } catch (const OsError& error) {
-        log_warning("firewall: boot restore failed: %s", error);
+        load(rules);
+    } catch (const ValueError& error) {
+        log_error(failed, error);
+        return false;
     }
-    if (is_complete(saved) && holds(saved)) return true;
-    if (!has_list) {
-        log_error(family.hopeless);
-        return true;
-    }
-    log_warning("firewall: no persisted %s ruleset — rebuilding from the allowlist", family.name);
-    return holds(family.from_list);
+    log_info("firewall: %s rules restored at boot", family);
+    return true;
 }
 
 // Undoes what the panel's end has left unconfirmed.
@@ -204,30 +189,35 @@ bool undo_leftover() {
     return true;
 }
 
+// Older settings may have been put back: a newer list, or an older one, can be in force or in the files.
+bool let_everybody_in() {
+    const bool was_loaded = forget_files();  // with the host, perhaps as an older panel wrote it
+    if (!was_loaded && !holds_list(rules_in_force())) return true;
+    log_warning("firewall: the settings say that it is off — letting everybody in");
+    return undo(allow_everybody());
+}
+
 bool follow_settings() {
     const bool undone = undo_leftover();
-    if (!CONFIG.on("fw_enabled")) return undone;
+    if (!CONFIG.on("fw_enabled")) return let_everybody_in() && undone;
 
-    if (was_made_elsewhere()) {
+    if (was_made_elsewhere())
         log_warning(
             "firewall: the list comes from another host — private networks are let in until "
             "an administrator applies it here");
-        fw_forget_saved();
-    }
     const List list = fw_list();
+    if (list.empty()) {
+        log_error(
+            "firewall: enabled but an empty allowlist — leaving the rules as found; re-apply "
+            "the firewall to fix");
+        return undone;
+    }
     const Rules rules = allow_only(list);
-    const bool v4 = restore(
-        {FW_RULES_V4, *rules.v4, load_v4, "IPv4", "firewall: IPv4 restore FAILED at boot: %s",
-         "firewall: enabled but no persisted ruleset and an empty allowlist — leaving IPv4 as "
-         "found; re-apply the firewall to fix"},
-        !list.empty());
-    const bool v6 = restore(
-        {FW_RULES_V6, *rules.v6, load_v6, "IPv6",
-         "firewall: IPv6 rules NOT restored (%s) — this box has IPv6 and is UNFILTERED on it",
-         "firewall: no persisted IPv6 ruleset and no IPv6 entries in the allowlist — leaving v6 "
-         "as found; re-apply the firewall to fix"},
-        !list.empty());
-    let_dhcpv6_in();
+    const bool v4 = holds(*rules.v4, load_v4, "IPv4", "firewall: IPv4 restore FAILED at boot: %s");
+    const bool v6 =
+        holds(*rules.v6, load_v6, "IPv6",
+              "firewall: IPv6 rules NOT restored (%s) — this box has IPv6 and is UNFILTERED on it");
+    write_files(rules);
     return undone && v4 && (v6 || !needs_ipv6_rules());
 }
 
@@ -287,17 +277,11 @@ bool fw_confirm(const std::string& token) {
     std::lock_guard guard(state().lock);
     auto& pending = state().pending;
     if (!pending || !same_secret(token, pending->token)) return false;
-    fw_forget_saved();  // an older list must not come back, whatever fails from here on
     save_config({{"fw_enabled", true},
                  {"fw_allow", boost::json::value_from(pending->list)},
                  {"fw_host", json(this_host())}});
-    pending.reset();
-    try {
-        remove_file(UNDO_FILE);
-        write_files();
-    } catch (const OsError& error) {
-        log_warning("firewall: could not persist rules: %s", error);
-    }
+    write_files(pending->rules);
+    forget_pending();
     tell_host("tune");
     log_warning("firewall: rules confirmed and persisted");
     return true;
@@ -319,13 +303,9 @@ void fw_disable() {
         throw;
     }
     forget_pending();
-    fw_forget_saved();
+    forget_files();
     tell_host("unload");
     apply_net_hardening();
-}
-
-void fw_forget_saved() {
-    for (const std::string& file : {FW_RULES_V4, FW_RULES_V6}) remove_file(file);
 }
 
 void fw_reapply_persist() {
@@ -334,17 +314,15 @@ void fw_reapply_persist() {
     if (state().pending)
         throw ValueError("a firewall change is awaiting confirmation — confirm or cancel it first");
     if (!CONFIG.on("fw_enabled")) return;
-    const Rules before = rules_in_force();
+    const Rules before = rules_in_force(), rules = allow_only(fw_list());
     if (le_renewal_active()) throw ValueError(BUSY);
     try {
-        prefix_refusal("firewall re-apply failed (rolled back): ",
-                       [] { load(allow_only(fw_list())); });
+        prefix_refusal("firewall re-apply failed (rolled back): ", [&] { load(rules); });
     } catch (const ValueError&) {
         undo(before);
         throw;
     }
-    fw_forget_saved();
-    write_files();
+    write_files(rules);
 }
 
 void fw_cover_ipv6() {

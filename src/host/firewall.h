@@ -26,9 +26,7 @@ std::string fw_apply_with_deadman(
     const std::vector<std::string>& list, const std::string& client,
     std::chrono::seconds time_to_confirm = std::chrono::seconds(FW_REVERT_SECS));
 void fw_disable();  // lets everybody in and forgets the list
-// Loads and keeps the list anew, for rules that have changed beside it. Before they change, the saved
-// ones are forgotten: should the panel end in between, its next start builds them from the list.
-void fw_forget_saved();
+// Loads and keeps the list anew, for rules that have changed beside it.
 void fw_reapply_persist();
 // Before IPv6 is switched on: the list has to hold there from the first moment.
 void fw_cover_ipv6();

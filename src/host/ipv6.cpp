@@ -14,6 +14,7 @@
 #include "platform/addresses.h"
 #include "platform/files.h"
 #include "platform/log.h"
+#include "platform/process.h"
 #include "platform/text.h"
 
 namespace zarn::host {
@@ -21,6 +22,35 @@ namespace {
 
 constexpr const char* HEADER =
     "# Managed by ZarnStorage (Settings -> Firewall). Do not edit by hand.\n";
+
+// The kernel forgets them with IPv6. As commands of "ip", by then for the cards that are there.
+const std::string ADDRESSES = std::string(NET_CONF) + ".ipv6";
+
+void keep_addresses() {
+    std::string commands;
+    for (const FixedIpv6& fixed : fixed_ipv6())
+        commands +=
+            fixed.address.empty()
+                ? format("route replace default via %s dev %s\n", fixed.gateway, fixed.iface)
+                : format("addr replace %s dev %s\n", fixed.address, fixed.iface);
+    if (commands.empty()) return;  // as at each start until it is switched on
+    try {
+        make_folders(parent_path(ADDRESSES));
+        replace_file(ADDRESSES, commands);
+    } catch (const OsError& error) {
+        log_warning("ipv6: could not keep the addresses: %s", error);
+    }
+}
+
+void give_addresses_back() {
+    if (!exists(ADDRESSES)) return;
+    try {
+        run({"ip", "-6", "-force", "-batch", ADDRESSES}, {.timeout = std::chrono::seconds(10)});
+        remove_file(ADDRESSES);
+    } catch (const std::runtime_error& error) {
+        log_warning("ipv6: could not give the addresses back: %s", error);
+    }
+}
 
 // One for every interface: "all" alone doesn't reach those that come later.
 std::vector<std::string> ipv6_keys() {
@@ -72,7 +102,9 @@ void apply_ipv6_state() {
     for (const std::string& key : ipv6_keys()) values.emplace_back(key, enable ? "0" : "1");
     write_files(enable, values);
     try {
+        if (!enable) keep_addresses();
         sysctl_set(values);
+        if (enable) give_addresses_back();
         log_info("ipv6: %s (%d interface knobs)", enable ? "enabled" : "disabled", values.size());
     } catch (const ValueError& error) {
         log_warning("ipv6: could not %s IPv6: %s", enable ? "enable" : "disable", error);

@@ -1,11 +1,11 @@
 #include "host/network.h"
 
-#include <net/if.h>
-
+#include <algorithm>
 #include <map>
-#include <memory>
 
 #include "platform/addresses.h"
+#include "platform/log.h"
+#include "platform/process.h"
 #include "platform/text.h"
 
 namespace zarn::host {
@@ -27,6 +27,26 @@ std::map<std::string, std::string> methods() {
     return found;
 }
 
+// The words of each line.
+std::vector<std::vector<std::string>> ip_says(const std::string& question) {
+    std::vector<std::vector<std::string>> lines;
+    try {
+        const auto answer =
+            run(split_words("ip " + question), {.timeout = std::chrono::seconds(5)});
+        for (const auto& line : split(answer.out, "\n")) lines.push_back(split_words(line));
+    } catch (const std::runtime_error& error) {  // missing, or it hangs
+        log_warning("network: %s", error);
+    }
+    return lines;
+}
+
+// Whether somebody has given the card its address for a while.
+bool is_leased(const std::string& iface) {
+    return std::ranges::any_of(ip_says("-4 -o addr show dev " + iface), [](const auto& words) {
+        return std::ranges::count(words, "dynamic") > 0;
+    });
+}
+
 std::string resolvers() {
     std::vector<std::string> found;
     for (const auto& line : split(text_or_none(RESOLV_CONF), "\n")) {
@@ -40,25 +60,35 @@ std::string resolvers() {
 }  // namespace
 
 std::string net_primary_iface() {
-    if (const std::string iface = default_route().interface; !iface.empty()) return iface;
-    const std::unique_ptr<struct if_nameindex, void (*)(struct if_nameindex*)> all(
-        if_nameindex(), if_freenameindex);
-    for (auto at = all.get(); at && at->if_name; at++)
-        if (std::string_view(at->if_name) != "lo") return at->if_name;
-    return "eth0";
+    std::string iface = default_route().interface;
+    if (iface.empty()) iface = first_card();
+    return iface.empty() ? "eth0" : iface;
 }
 
 NetStatus net_status() {
-    const std::string iface = net_primary_iface();
+    const std::string iface = net_primary_iface(), ip = interface_ipv4(iface);
     const auto cards = methods();
     const auto card = cards.find(iface);
+    const bool named = card != cards.end();
+    const bool fixed = named ? card->second == "static" : !ip.empty() && !is_leased(iface);
     return {.iface = iface,
-            .ip = interface_ipv4(iface),
+            .ip = ip,
             .gateway = default_route().gateway,
-            .mode = card != cards.end() && card->second == "static" ? "static" : "dhcp",
+            .mode = fixed ? "static" : "dhcp",
             .dns = resolvers(),
             .pending = net_change_pending(),
-            .lasting = cards.empty() || card != cards.end()};
+            .lasting = named || (cards.empty() && !fixed)};
+}
+
+std::vector<FixedIpv6> fixed_ipv6() {
+    std::vector<FixedIpv6> all;
+    for (const auto& words : ip_says("-6 -o addr show scope global permanent"))
+        if (words.size() > 3) all.push_back({.iface = words[1], .address = words[3]});
+    // default via fd77::1 dev host0 proto static metric 1024
+    for (const auto& words : ip_says("-6 route show default"))
+        if (words.size() > 4 && words[1] == "via" && !std::ranges::count(words, "ra"))
+            all.push_back({.iface = words[4], .gateway = words[2]});
+    return all;
 }
 
 std::string net_render(const NetConfig& config) {

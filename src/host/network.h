@@ -4,6 +4,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "platform/http.h"
 
@@ -22,11 +23,20 @@ struct NetStatus {
     std::string mode;      // "static" or "dhcp"
     std::string dns;       // at most three resolvers, a blank between them
     bool pending = false;  // a change waits for its confirmation
-    bool lasting = true;   // false: the file names other cards only, this one ends with a restart
+    bool lasting = true;   // false: a restart may end it, no file names this card
 };
 NetStatus net_status();
 bool net_change_pending();
 std::string net_primary_iface();
+
+// The host's own IPv6 addresses and gateways, each with one of the two. Nobody announces them, so they are
+// gone for good where something takes them away.
+struct FixedIpv6 {
+    std::string iface;
+    std::string address;  // "fd77::2/64"
+    std::string gateway;
+};
+std::vector<FixedIpv6> fixed_ipv6();
 
 // What is written into the host's files: check it first.
 struct NetConfig {

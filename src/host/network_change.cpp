@@ -50,6 +50,36 @@ void copy_entry(const std::string& from, const std::string& to) {
     }
 }
 
+// Where systemd-networkd runs the network, it would bring its own address back at each start. This leaves
+// it only the card's IPv6.
+std::string networkd_file(std::string_view iface) {
+    return format("/etc/systemd/network/00-zarnstorage-%s.network", iface);
+}
+
+std::string networkd_text(const std::string& iface) {
+    std::string text = format(
+        "# Managed by ZarnStorage (Settings -> Network).\n[Match]\nName=%s\n"
+        "[Network]\nKeepConfiguration=yes\n",
+        iface);
+    for (const FixedIpv6& fixed : fixed_ipv6())
+        if (fixed.iface == iface)
+            text += fixed.address.empty() ? "Gateway=" + fixed.gateway + "\n"
+                                          : "Address=" + fixed.address + "\n";
+    return text;
+}
+
+bool networkd_runs() {
+    return exists("/run/systemd/netif/state");
+}
+
+// Whether it brings up this card.
+bool networkd_has(const std::string& iface) {
+    if (!networkd_runs() || find_program("networkctl").empty()) return false;
+    const RunResult card =
+        run({"networkctl", "--no-legend", "list", iface}, {.timeout = std::chrono::seconds(10)});
+    return card.ok() && card.out.find("unmanaged") == std::string::npos;
+}
+
 void save_copies() {
     copy_entry(NET_CONF, NET_BAK);
     if (lstat_of(RESOLV_CONF))
@@ -58,9 +88,11 @@ void save_copies() {
         remove_file(RESOLV_BAK);  // of an earlier change
 }
 
-void restore_copies() {
+void restore_copies(const json& marker) {
     if (!lstat_of(NET_BAK)) return;
     copy_entry(NET_BAK, NET_CONF);
+    if (const json& taken = member(marker, "taken"); taken.is_array())
+        for (const json& iface : taken.get_array()) remove_file(networkd_file(text_of(iface)));
     const auto saved = lstat_of(RESOLV_BAK);
     try {
         // Some protect their resolvers against every change: what is the same already stays alone.
@@ -140,6 +172,10 @@ bool attempt(const std::vector<std::string>& command,
     return false;
 }
 
+void tell_networkd() {
+    if (networkd_runs()) attempt({"networkctl", "reload"});
+}
+
 // ifupdown takes an interface down by its new settings, and so leaves behind what the former ones
 // brought up: an address that would confirm a change which has none of its own, or a DHCP client
 // that takes the new address away when its lease ends. Both go first.
@@ -182,6 +218,7 @@ json address_to_keep(const std::string& iface) {
 void go_back(const json& marker) {
     const std::string iface = text_of(member(marker, "iface"));
     restart_network(iface);
+    tell_networkd();
     const json kept = member(marker, "keep");
     if (!truthy(kept)) return;
     attempt({"ip", "addr", "replace", text_of(member(kept, "ip")), "dev", iface});
@@ -239,6 +276,9 @@ std::string net_apply_with_deadman(const NetConfig& config) {
         }
         const json waiting = read_marker();
         const bool replaces = truthy(waiting) && lstat_of(NET_BAK);
+        json taken = replaces ? member(waiting, "taken") : json_array();  // from systemd-networkd
+        const bool takes = !exists(networkd_file(config.iface)) && networkd_has(config.iface);
+        if (takes && taken.is_array()) taken.get_array().push_back(json(config.iface));
         auto write_marker = [](const json& marker) { replace_file(NET_MARKER, dump_json(marker)); };
         try {
             if (!replaces) save_copies();
@@ -247,11 +287,14 @@ std::string net_apply_with_deadman(const NetConfig& config) {
                 {"iface", config.iface},
                 {"mode", config.mode},
                 {"ts", now()},
+                {"taken", taken},
                 {"keep", replaces ? member(waiting, "keep") : address_to_keep(config.iface)}});
+            if (takes) replace_file(networkd_file(config.iface), networkd_text(config.iface));
             replace_file(NET_CONF, net_render(config) + others_in(old, config));
         } catch (const OsError& error) {
             try {  // the marker last: without it nobody reverts what stays of the change
                 if (read_file(NET_CONF) != old) replace_file(NET_CONF, old);
+                if (takes) remove_file(networkd_file(config.iface));
                 replaces ? write_marker(waiting) : void(remove_file(NET_MARKER));
             } catch (const OsError& again) {
                 log_warning("network: revert write failed: %s", again);
@@ -265,8 +308,10 @@ std::string net_apply_with_deadman(const NetConfig& config) {
     in_background("net-revert", std::chrono::seconds(NET_REVERT_SECS),
                   [token] { revert_for_sure(token); });
     // The answer to whoever asked for it leaves over the old address.
-    in_background("net-apply", std::chrono::milliseconds(1300),
-                  [iface = config.iface, token] { restart_network(iface, token); });
+    in_background("net-apply", std::chrono::milliseconds(1300), [iface = config.iface, token] {
+        tell_networkd();
+        restart_network(iface, token);
+    });
     log_warning("network: applied %s on %s (%ds to confirm)", config.mode, config.iface,
                 NET_REVERT_SECS);
     return token;
@@ -278,7 +323,7 @@ bool net_revert(const std::string& token) {
         std::lock_guard hold(change.lock);
         if (token != change.token) return false;
         marker = read_marker();
-        restore_copies();
+        restore_copies(marker);
         change.token.clear();
     }
     go_back(marker);

@@ -19,6 +19,9 @@ using std::chrono::seconds;
 // as replies.
 constexpr const char* DHCPV6 = "-s fe80::/10 -p udp -m udp --dport 546 -j ACCEPT";
 
+// An empty chain: these rules are the panel's list, not somebody's own.
+constexpr const char* LIST_MARK = ":zarnstorage-list ";
+
 constexpr int MOST_CONNECTIONS = 300;  // of one address: plenty for an office
 constexpr int MOST_OF_JOBS = 4000;
 
@@ -60,7 +63,9 @@ std::string rules_for(int family, const std::vector<std::string>& networks) {
         "*filter\n"
         ":INPUT DROP [0:0]\n"
         ":FORWARD DROP [0:0]\n"
-        ":OUTPUT ACCEPT [0:0]\n"
+        ":OUTPUT ACCEPT [0:0]\n" +
+        std::string(LIST_MARK) +
+        "- [0:0]\n"
         "-A INPUT -i lo -j ACCEPT\n"
         "-A INPUT -m conntrack --ctstate ESTABLISHED,RELATED -j ACCEPT\n";
     if (family == 4) rules += "-A INPUT -p icmp --icmp-type timestamp-request -j DROP\n";
@@ -184,6 +189,13 @@ std::string input_policy(const std::string& rules) {
     return "";
 }
 
+bool holds_list(const Rules& rules) {
+    const auto has_mark = [](const std::optional<std::string>& text) {
+        return text && text->find(LIST_MARK) != text->npos;
+    };
+    return has_mark(rules.v4) || has_mark(rules.v6);
+}
+
 bool is_complete(const std::string& rules) {
     return !filter_table(rules).empty();
 }
@@ -217,17 +229,6 @@ void OpenPort::change(const std::string& tool, const std::vector<std::string>& h
     if (!result.ok()) throw std::runtime_error(result.err);
 }
 
-std::string without_port_80(const std::string& rules) {
-    std::vector<std::string> kept;
-    for (const std::string& line : split(rules, "\n")) {
-        const auto words = split_words(line);
-        const std::vector<std::string> last(words.end() - std::min<ptrdiff_t>(words.size(), 4),
-                                            words.end());
-        if (last != std::vector<std::string>{"--dport", "80", "-j", "ACCEPT"}) kept.push_back(line);
-    }
-    return join(kept, "\n");
-}
-
 void guard_v4() {
     ensure_first("iptables", "INPUT", "-p icmp --icmp-type timestamp-request -j DROP");
     limit_connections("iptables", CLIENT_BITS_V4);
@@ -241,10 +242,6 @@ void guard_v6() {
 void count_only_who_answers() {
     forget_half_open("iptables", CLIENT_BITS_V4);
     forget_half_open("ip6tables", CLIENT_BITS_V6);
-}
-
-void let_dhcpv6_in() {
-    ensure_first("ip6tables", "INPUT", DHCPV6);
 }
 
 }  // namespace zarn::host

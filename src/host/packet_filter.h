@@ -28,6 +28,7 @@ bool has_v4(), has_v6();  // whether the family's tools are installed
 
 // The policy for whoever no rule names: "DROP" or "ACCEPT"; "" without any rules.
 std::string input_policy(const std::string& rules);
+bool holds_list(const Rules& rules);  // of allow_only(), in either family
 // Whole rules for incoming connections, to the last line.
 bool is_complete(const std::string& rules);
 
@@ -43,8 +44,6 @@ class OpenPort {
     const std::vector<std::string> rule_;
     std::vector<std::string> opened_;  // by these tools
 };
-// Without the openings of port 80 for a certificate, which end by themselves.
-std::string without_port_80(const std::string& rules);
 
 // What holds whoever may come, also after each load: strangers aren't told how long the host has been
 // up, and neither one address nor all jobs together take the places of others.
@@ -54,7 +53,5 @@ void guard_v6();
 // for a minute. Beyond a few it forgets them from now on, so that they never fill his places: a connection
 // begins for it, and is counted, when its client has answered. Loading rules leaves this as it is.
 void count_only_who_answers();
-// For rules that were saved before allow_only() had this one.
-void let_dhcpv6_in();
 
 }  // namespace zarn::host

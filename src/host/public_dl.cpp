@@ -121,7 +121,6 @@ void change(bool on, std::optional<int> port) {
     std::lock_guard guard(one_at_a_time);
     const std::vector<SettingValue> former{{"public_dl_enabled", CONFIG.get("public_dl_enabled")},
                                            {PORT, CONFIG.get(PORT)}};
-    fw_forget_saved();
     save_config({{"public_dl_enabled", on}, {PORT, port ? json(*port) : CONFIG.get(PORT)}});
     try {
         apply();

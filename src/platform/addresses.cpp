@@ -2,8 +2,11 @@
 
 #include <arpa/inet.h>
 #include <ifaddrs.h>
+#include <linux/ethtool.h>
+#include <linux/sockios.h>
 #include <net/if.h>
 #include <netinet/in.h>
+#include <sys/ioctl.h>
 
 #include <bit>
 #include <memory>
@@ -20,6 +23,18 @@ Addresses all_addresses() {
     ifaddrs* first = nullptr;
     if (getifaddrs(&first) != 0) first = nullptr;
     return {first, freeifaddrs};
+}
+
+// Behind one are containers, or other cards.
+bool is_bridge(const std::string& interface) {
+    const Fd any(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    ethtool_drvinfo driver{};
+    driver.cmd = ETHTOOL_GDRVINFO;
+    ifreq question{};
+    interface.copy(question.ifr_name, IFNAMSIZ - 1);
+    question.ifr_data = reinterpret_cast<char*>(&driver);
+    return ioctl(any.get(), SIOCETHTOOL, &question) == 0 &&
+           driver.driver == std::string_view("bridge");
 }
 
 std::string text_of(const in_addr& address) {
@@ -42,6 +57,17 @@ DefaultRoute default_route() {
         return {fields[0], gateway.s_addr ? text_of(gateway) : ""};
     }
     return {};
+}
+
+std::string first_card() {
+    const Addresses addresses = all_addresses();
+    std::string first;
+    for (auto at = addresses.get(); at; at = at->ifa_next) {
+        if (at->ifa_flags & IFF_LOOPBACK) continue;
+        if (at->ifa_flags & IFF_RUNNING && !is_bridge(at->ifa_name)) return at->ifa_name;
+        if (first.empty()) first = at->ifa_name;
+    }
+    return first;
 }
 
 std::string interface_ipv4(const std::string& interface) {

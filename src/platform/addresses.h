@@ -12,6 +12,7 @@ struct DefaultRoute {
     std::string gateway;
 };
 DefaultRoute default_route();
+std::string first_card();  // the first that has its cable, else the first; "" for none
 std::string interface_ipv4(
     const std::string& interface);  // its first one, "192.168.1.50/24"; or ""
 

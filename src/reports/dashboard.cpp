@@ -55,6 +55,7 @@ Response index() {
                  {"mount", storage::storage_usage("", me)},
                  {"missing_disks", names_of(admin ? storage::missing_places() : Names())},
                  {"linked_homes", names_of(admin ? storage::linked_homes() : Names())},
+                 {"closed_disks", names_of(admin ? storage::read_only_disks() : Names())},
                  {"full_disks", names_of(admin ? storage::disks_without_places() : Names())},
                  {"ftp_down", admin && !accounts::ftp_is_running()},
                  {"away", !admin && storage::is_away(storage::jail_root())},

@@ -21,7 +21,9 @@ void check_fixed_address(const host::NetConfig& wanted) {
     const auto gateway = host::parse_address(wanted.gateway);
     if (!address || !address->has_prefix || address->family != 4)
         wrong.push_back(t("net_bad_addr"));
-    if (!wanted.gateway.empty() && !host::is_ip(wanted.gateway)) wrong.push_back(t("net_bad_gw"));
+    const bool is_itself = address && gateway && gateway->address == address->address;
+    if (!wanted.gateway.empty() && (is_itself || !host::is_ip(wanted.gateway)))
+        wrong.push_back(t("net_bad_gw"));
     for (const std::string& server : split_words(wanted.dns)) {
         if (host::is_ip(server)) continue;
         wrong.push_back(t("net_bad_dns"));

@@ -71,6 +71,19 @@ int64_t number_of(const Datastore& store) {
     return parse_int(store.name.substr(std::string_view("datastore").size())).value_or(0);
 }
 
+// Those of the storage, and the system's own, each once.
+std::vector<std::string> disks_that_answer() {
+    std::vector<std::string> disks = watched_disks();
+    disks.insert(disks.end(), {STORAGE_ROOT, DATA_DIR});
+    std::set<dev_t> seen;
+    std::erase_if(disks, [&](const std::string& disk) {
+        struct stat top {};
+        return is_on_silent_disk(disk) || ::stat(c_path(disk), &top) != 0 ||
+               !seen.insert(top.st_dev).second;
+    });
+    return disks;
+}
+
 bool is_link(const std::string& path) {
     const auto status = lstat_of(path);
     return status && S_ISLNK(status->st_mode);
@@ -155,21 +168,21 @@ std::vector<std::string> linked_homes() {
 }
 
 std::vector<std::pair<std::string, double>> places_for_files() {
-    std::vector<std::string> places = watched_disks();
-    places.insert(places.end(), {STORAGE_ROOT, DATA_DIR});
     std::vector<std::pair<std::string, double>> free;
-    std::set<dev_t> seen;
-    for (const std::string& place : places) {
+    for (const std::string& place : disks_that_answer()) {
         struct statvfs disk {};
-        struct stat top {};
-        if (is_on_silent_disk(place) || ::statvfs(c_path(place), &disk) != 0 ||
-            ::stat(c_path(place), &top) != 0 || !seen.insert(top.st_dev).second)
-            continue;
+        if (::statvfs(c_path(place), &disk) != 0) continue;
         // Some file systems make room for files as they need it, and say that there are none.
         const bool counts = disk.f_files && !(disk.f_flag & ST_RDONLY);
         free.emplace_back(place, counts ? double(disk.f_favail) / double(disk.f_files) : 1);
     }
     return free;
+}
+
+std::vector<std::string> read_only_disks() {
+    std::vector<std::string> disks = disks_that_answer();
+    std::erase_if(disks, [](const std::string& disk) { return !is_on_read_only_disk(disk); });
+    return disks;
 }
 
 std::vector<std::string> disks_without_places() {

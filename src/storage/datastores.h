@@ -44,6 +44,8 @@ std::vector<std::string> linked_homes();
 std::vector<std::pair<std::string, double>> places_for_files();
 // Those that can hold hardly any more.
 std::vector<std::string> disks_without_places();
+// Those that refuse all changes, as after errors of their own.
+std::vector<std::string> read_only_disks();
 bool is_on_missing_disk(const std::string& real_path);
 // Whether what lies there is away. What is stored meanwhile would land on the system's disk, and
 // the next mount would hide it.

@@ -24,6 +24,11 @@ std::string sent_token() {
     return request().form().get(TOKEN);
 }
 
+bool changes_something() {
+    const std::string& method = request().method;
+    return method == "POST" || method == "PUT" || method == "PATCH" || method == "DELETE";
+}
+
 }  // namespace
 
 std::string csrf_token() {
@@ -38,11 +43,16 @@ void require_get_csrf() {
     fail(400);
 }
 
+std::optional<Response> refuse_other_sites() {
+    const bool from_elsewhere = request().headers.get("Sec-Fetch-Site") == "cross-site";
+    // The browser extension calls from an origin of its own.
+    if (!from_elsewhere || !changes_something() || request().path.starts_with("/api/pw/"))
+        return {};
+    return empty_response(400);
+}
+
 std::optional<Response> csrf_protect() {
-    const std::string& method = request().method;
-    const bool changes =
-        method == "POST" || method == "PUT" || method == "PATCH" || method == "DELETE";
-    if (!changes || waives(request(), NO_TOKEN)) return {};
+    if (!changes_something() || waives(request(), NO_TOKEN)) return {};
     const std::string token = sent_token();
     if (is_session_token(token)) return {};
     // From a page whose session has ended since; the browser has heard so from another request.

@@ -3,7 +3,7 @@ import assert from "node:assert/strict";
 import { createSocket } from "node:dgram";
 import { createServer } from "node:net";
 import { test } from "node:test";
-import { address, browser, firstSignIn, healthy, inside, install, run, url } from "./box.mjs";
+import { address, browser, firstSignIn, healthy, inside, install, run, signIn, url } from "./box.mjs";
 
 const outside = "10.77.0.1", later = "10.77.0.4", domain = "box.example";
 
@@ -50,6 +50,8 @@ exec /usr/bin/date.real "$@"`;
 
 test("every form of the settings page", async (t) => {
   const page = await firstSignIn(install());
+  inside("sh", "-c", "systemctl stop quenlo; cp -a /etc/quenlo /root/older; systemctl start quenlo");
+  await healthy();
   inside("sh", "-c", `mv /usr/bin/date /usr/bin/date.real
     cat >/usr/bin/certbot <<'END'\n${CERTBOT}\nEND\ncat >/usr/bin/date <<'END'\n${DATE}\nEND
     chmod +x /usr/bin/certbot /usr/bin/date`);
@@ -120,6 +122,27 @@ test("every form of the settings page", async (t) => {
     inside("systemctl", "restart", "quenlo");
     await healthy();
     assert.deepEqual(await shown(), before);
+  });
+  await t.test("settings that are put back hold on the host, older ones and newer ones", async () => {
+    const state = () => [...["iptables", "ip6tables"].map((tool) => inside(tool, "-S", "INPUT").split("\n", 1)[0]),
+                         inside("grep", "^force_local_logins_ssl", "/etc/vsftpd.conf").trim()].join();
+    const putBack = async (copy) => {
+      inside("sh", "-c", `systemctl stop quenlo; cp -a /etc/quenlo /root/latest
+        rm -rf /etc/quenlo/*; cp -a ${copy}/. /etc/quenlo; systemctl start quenlo`);
+      await healthy();
+      await page.context().clearCookies();
+    };
+    const newer = state();
+    assert.equal(newer, "-P INPUT DROP,-P INPUT DROP,force_local_logins_ssl=NO");
+    await putBack("/root/older");
+    inside("mv", "/root/latest", "/root/newer");
+    await signIn(page, "admin", "Mine-alone-2027");
+    await page.goto("/settings");
+    assert.equal(await page.isChecked("[name=fw_enable]"), false);
+    assert.equal(state(), "-P INPUT ACCEPT,-P INPUT ACCEPT,force_local_logins_ssl=YES");
+    await putBack("/root/newer");
+    await signIn(page, "admin", "Mine-alone-2028");
+    assert.equal(state(), newer);
   });
   await t.test("a new address confirms itself, over itself or over a name that stays", async () => {
     await page.goto("/settings");

@@ -1,5 +1,6 @@
 // Signing in, one's own language and password.
 import assert from "node:assert/strict";
+import { createServer } from "node:http";
 import { panelTest, passwordOf, user } from "./panel.mjs";
 
 const signIn = async (page, password) => {
@@ -40,6 +41,34 @@ panelTest("a tenant signs in, reads Romanian and takes a new password", { web_us
   assert.equal(forged, 200);  // the page's own script adds it
   const bare = await page.request.post("/settings", { form: { form: "email", email: "x@evil.example" } });
   assert.equal(bare.status(), 400);
+});
+
+panelTest("another site's page signs nobody out, in as somebody else, or locks his house out",
+          { web_users: { alice: user("alice"), mallory: user("mallory") } }, async (panel) => {
+  const page = await panel.open("/", { user: "alice" });
+  const evil = createServer((_, answer) => answer.setHeader("Content-Type", "text/html").end(
+    `<form method=post><input name=username value=mallory><input name=password value="${passwordOf("mallory")}"><button>`)).listen(0, "127.0.0.1");
+  try {
+    const tab = await page.context().newPage(), site = `http://127.0.0.1:${evil.address().port}`;
+    await tab.goto(site);
+    await tab.evaluate(async (url) => {
+      for (let i = 0; i < 9; i++)
+        await fetch(`${url}/login`, { method: "POST", mode: "no-cors", body: new URLSearchParams({ username: "alice", password: `${i}` }) }).catch(() => {});
+    }, panel.url);
+    for (const path of ["/login", "/folders/create", "/nowhere"]) {
+      await tab.goto(site);
+      await tab.locator("form").evaluate((form, action) => { form.action = action; }, panel.url + path);
+      const answer = tab.waitForResponse(panel.url + path);
+      await tab.click("button");
+      assert.equal((await answer).status(), 400, path);
+      await page.reload();
+      await page.waitForSelector("h1:has-text('alice')");
+    }
+    await panel.open("/", { user: "alice" });  // from a browser that has never been here
+  } finally {
+    evil.close();
+    evil.closeAllConnections();
+  }
 });
 
 panelTest("an administrator's settings", async (panel) => {

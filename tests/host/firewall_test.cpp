@@ -181,31 +181,35 @@ TEST_F(Firewall, AConfirmedListStaysThoughItWasSentThreeTimesAtOnce) {
     EXPECT_EQ(run({"timeout", "3", "bash", "-c", format("</dev/tcp/127.0.0.1/%d", PORT)}).status,
               0);
 
-    for (const std::string state : {"whole", "cut", "unreadable"}) {
-        restart_host();
-        for (const std::string& file : {FW_RULES_V4, FW_RULES_V6}) {
-            if (state == "cut")  // the power went: such a text loads without any effect
-                replace_file(file, read_file(file).substr(0, read_file(file).find("*filter")));
-            if (state == "unreadable") {
-                remove_file(file);
-                make_folders(file);
-            }
-        }
-        fw_restore_on_boot();
-        EXPECT_EQ(guests(), FRIENDS) << state;
-        EXPECT_EQ(guests(80), FRIENDS) << state;
-    }
-    for (const std::string& file : {FW_RULES_V4, FW_RULES_V6}) rmdir(file.c_str());
-
-    // The next list holds after a restart, too, where its rules couldn't be saved.
-    ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"10.9.0.2/32"}, "?")));
-    const std::string token = fw_apply_with_deadman({"10.9.0.3/32"}, "?");
-    refuse("iptables-save", "true");
-    ASSERT_TRUE(fw_confirm(token));
-    accept("iptables-save");
     restart_host();
     fw_restore_on_boot();
-    EXPECT_EQ(guests(), "10.9.0.3");
+    EXPECT_EQ(guests(), FRIENDS);
+    EXPECT_EQ(guests(80), FRIENDS);
+}
+
+TEST_F(Firewall, OlderSettingsThatArePutBackCountInBothDirections) {
+    const auto before = *CONFIG.snapshot();
+    ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"10.9.0.2/32"}, "fd09::2")));
+    const auto first = *CONFIG.snapshot();
+    ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"10.9.0.3/32"}, "fd09::3")));
+    const auto start_with = [](const json_object& settings) {
+        CONFIG.update([&](json_object& all) { all = settings; });
+        fw_restore_on_boot();
+    };
+    // What the host loads by itself before the panel runs.
+    const auto load_files = [] { return run({"iptables-restore", FW_RULES_V4}).ok(); };
+    start_with(first);
+    EXPECT_EQ(guests(), FRIENDS);
+    sh("iptables -P INPUT ACCEPT; iptables -F");
+    EXPECT_TRUE(load_files());
+    EXPECT_EQ(guests(), FRIENDS);
+    start_with(before);
+    EXPECT_EQ(guests(), EVERYBODY);
+    EXPECT_FALSE(load_files());
+
+    sh("iptables -A INPUT -s 10.9.0.3 -j DROP");  // somebody's own
+    start_with(before);
+    EXPECT_EQ(guests(), "10.9.0.2 fd09::2 fd09::3");
 }
 
 TEST_F(Firewall, SettingsRestoredOnAnotherHostLeaveAWayInUntilTheListIsAppliedThere) {
@@ -231,11 +235,6 @@ TEST_F(Firewall, SettingsRestoredOnAnotherHostLeaveAWayInUntilTheListIsAppliedTh
 TEST_F(Firewall, AnAddressFromDHCPv6CanBeRenewed) {
     ASSERT_TRUE(hears_dhcpv6());
     ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"10.9.0.2/32"}, "?")));
-    EXPECT_TRUE(hears_dhcpv6());
-    sh("ip6tables -D INPUT -s fe80::/10 -p udp --dport 546 -j ACCEPT");  // as saved by older panels
-    ASSERT_FALSE(hears_dhcpv6());
-    replace_file(FW_RULES_V6, run({"ip6tables-save"}).out);
-    fw_restore_on_boot();
     EXPECT_TRUE(hears_dhcpv6());
 }
 

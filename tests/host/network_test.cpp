@@ -63,6 +63,17 @@ TEST_F(Network, IsReadFromTheKernelAndTheHostsFiles) {
     EXPECT_EQ(now.dns, "192.0.2.3");
 }
 
+TEST_F(Network, WithoutAGatewayItIsTheCardThatHasItsCable) {
+    run({"ip", "route", "del", "default"});
+    run({"ip", "link", "set", "eth8", "down"});  // the other end of eth7
+    run({"ip", "link", "add", "eth9", "type", "veth", "peer", "name", "eth10"});
+    for (const char* end : {"eth9", "eth10"}) run({"ip", "link", "set", end, "up"});
+    // The kernel notes a cable within a second.
+    for (int i = 0; i < 100 && net_status().iface != "eth10"; i++) usleep(50'000);
+    EXPECT_EQ(net_status().iface, "eth10") << "the first of the two";
+    run({"ip", "link", "del", "eth9"});
+}
+
 TEST_F(Network, AChangeRevertsToWhatWasConfirmedLast) {
     const auto first = net_apply_with_deadman(FIXED);
     EXPECT_TRUE(read_file(NET_CONF).ends_with(
@@ -173,6 +184,7 @@ TEST_F(Network, AnAdministratorChangesItFromTheSettings) {
              {"192.0.2.20", "", "", address},
              {"2001:db8::1/64", "", "", address},
              {"192.0.2.20/24", "fe80::1%a\n up touch /x", "", "Invalid gateway IP."},
+             {"192.0.2.20/24", "192.0.2.20", "", "Invalid gateway IP."},
              {"192.0.2.20/24", "10.0.0.1", "", subnet},
              {"192.0.2.20/24", "2001:db8::1", "", subnet},
              {"x", "", "8.8.8.0/24",

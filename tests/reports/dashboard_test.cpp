@@ -77,7 +77,7 @@ TEST(Dashboard, SaysWhenItIsTheNumberOfFilesThatIsTooMuch) {
 }
 
 // Backups fail there, though all pages show much room.
-TEST(Dashboard, TellsTheAdministratorWhichDiskHasNoPlacesForFiles) {
+TEST(Dashboard, TellsTheAdministratorWhichDiskTakesNoFiles) {
     const Panel panel({{"web_users", {{"alice", Panel::user("alice", "tenant")}}}});
     Client admin = panel.signed_in("admin"), alice = panel.signed_in("alice");
     const std::string disk = panel.storage + "/datastore1";
@@ -88,6 +88,11 @@ TEST(Dashboard, TellsTheAdministratorWhichDiskHasNoPlacesForFiles) {
     for (int i = 0; i < 97; i++) make_folders(format("%s/%d", disk, i));
     EXPECT_TRUE(admin.get("/").has(full) && admin.get("/").has("<b>" + disk + "</b>"));
     EXPECT_FALSE(alice.get("/").has(full));
+    const char* closed = "A disk can only be read";
+    EXPECT_FALSE(admin.get("/").has(closed));
+    ASSERT_EQ(::mount(nullptr, disk.c_str(), nullptr, MS_REMOUNT | MS_RDONLY, nullptr), 0);
+    EXPECT_TRUE(admin.get("/").has(closed) && admin.get("/").has("<b>" + disk + "</b>"));
+    EXPECT_FALSE(alice.get("/").has(closed));
     ASSERT_EQ(::umount(disk.c_str()), 0);
 }
 

@@ -350,13 +350,19 @@ TEST(Settings, WhatCantBeSavedIsntInForceEither) {
     replace_file(VSFTPD_CONF, ftp);
 }
 
-TEST(Settings, TimeServersHoldOnAHostWhereTheSettingsWereRestored) {
+TEST(Settings, ClockAndTimeServersHoldOnAHostWhereTheSettingsWereRestored) {
     make_folders(parent_path(host::NTP_CONF));
     remove_file(std::string(host::NTP_CONF) + ".bak");
     replace_file(host::NTP_CONF, "servers pool.example\n");
-    Panel panel({{"ntp_servers", {"clock.example"}}});
+    Panel panel({{"ntp_servers", {"clock.example"}}, {"timezone", "Asia/Tokyo"}});
+    EXPECT_NE(std::ranges::count(panel.commands(), "timedatectl set-timezone Asia/Tokyo"), 0);
     EXPECT_EQ(configured_servers(host::NTP_CONF), std::vector<std::string>{"clock.example"});
     EXPECT_NE(std::ranges::count(panel.commands(), "systemctl restart openntpd"), 0);
+    // Newer ones, from before an older copy of the settings was put back.
+    replace_file(host::NTP_CONF, replace_all(read_file(host::NTP_CONF), "clock.", "newer."));
+    panel.kill();
+    panel.start();
+    EXPECT_EQ(configured_servers(host::NTP_CONF), std::vector<std::string>{"clock.example"});
     const std::string own = "servers mine.example\n";
     replace_file(host::NTP_CONF, own);
     panel.kill();
