@@ -243,6 +243,11 @@ TEST_F(Admin, AccountsFollowTheSettingsToAnotherHost) {
     ASSERT_EQ(::rename(at("away").c_str(), at("alice").c_str()), 0);
     const std::string its_own = "phone:tg-alice 640";
     EXPECT_EQ(owner_soon(at("alice/phone/backup"), its_own), its_own) << "not somebody else's";
+    // Its files were still arriving.
+    replace_file(at("alice/phone/last"), "x");
+    run({"chown", "somebody", at("alice/phone/last")});
+    restart_on("third");
+    EXPECT_EQ(owner_soon(at("alice/phone/last"), its_own), its_own);
     run({"userdel", "somebody"});
 
     remove_accounts();
