@@ -1,6 +1,5 @@
 // Brings what older versions have stored up to the rules of this one. Each runs for good once, so it
-// waits for a start at which the disks are there: nothing to do isn't the same as nothing to see.
-
+// waits until the disks are there: nothing to do isn't the same as nothing to see.
 #include "accounts/users.h"
 #include "core/constants.h"
 #include "core/settings.h"
