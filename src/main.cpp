@@ -50,6 +50,8 @@ struct BootStep {
     void (*run)();
     // A failure is logged and the next step runs: what follows protects the host.
     bool may_fail = false;
+    // Where the storage's own disk is missing, it comes with that.
+    bool in_storage = false;
 };
 
 // The order is binding: firewall, network and datastores are put right before the port opens.
@@ -71,9 +73,9 @@ const std::vector<BootStep>& boot_steps() {
         {"unconfirmed network change", host::net_restore_on_boot, true},
         {"time zone", host::apply_time_zone_at_boot, true},
         {"time servers", host::apply_ntp_servers_at_boot, true},
-        {"datastores", host::reconcile_datastores_boot, true},
+        {"datastores", host::reconcile_datastores_boot, true, true},
         {"storage guard", host::start_storage_guard},
-        {"tenants older settings don't know", admin::bring_back_tenants, true},
+        {"tenants older settings don't know", admin::bring_back_tenants, true, true},
         {"unfinished FTP homes", storage::finish_homes, true},
         {"FTP encryption", accounts::apply_ftp_tls_at_boot, true},
         {"unfinished moves", files::finish_moves, true},
@@ -105,7 +107,13 @@ void initialise() {
 void boot() {
     for (const BootStep& step : boot_steps()) {
         try {
-            step.run();
+            if (step.in_storage && storage::is_away(STORAGE_ROOT))
+                storage::do_with_disks(step.name, {[run = step.run] {
+                                           storage::require_disk(STORAGE_ROOT);
+                                           run();
+                                       }});
+            else
+                step.run();
         } catch (...) {
             if (!step.may_fail) throw;
             log_exception("boot step %s failed", step.name);

@@ -295,8 +295,8 @@ Response del_user() {
     if (purge && has_moved_since(*account))
         return back_home("Account '" + name +
                          "' lives in another folder by now. Nothing was deleted.");
-    std::optional<storage::LeavingHome> leaving;
-    if (account->has_unix_user) leaving.emplace(*account);
+    std::optional<storage::UnsettledHome> leaving;
+    if (account->has_unix_user) leaving.emplace(account->uid, account->real_home);
     try {
         changes->remove({name});
     } catch (const storage::AccountError& error) {

@@ -50,10 +50,10 @@ class Spot {
     int folder_;
 };
 
-struct statx details_of(const Folder& folder, const std::string& name) {
+bool has_attribute(const Folder& folder, const std::string& name, uint64_t attribute) {
     struct statx details {};  // stays empty for what has gone
-    ::statx(folder.fd(), c_text(name), AT_SYMLINK_NOFOLLOW, STATX_MTIME | STATX_BTIME, &details);
-    return details;
+    ::statx(folder.fd(), c_text(name), AT_SYMLINK_NOFOLLOW, 0, &details);
+    return details.stx_attributes & attribute;
 }
 
 constexpr std::string_view HIDDEN = ".tmp-";
@@ -156,13 +156,11 @@ void give(const Fd& entry, const Ownership& owner) {
 }
 
 bool is_mount(const Folder& folder, const std::string& name) {
-    return details_of(folder, name).stx_attributes & STATX_ATTR_MOUNT_ROOT;
+    return has_attribute(folder, name, STATX_ATTR_MOUNT_ROOT);
 }
 
-bool was_copied(const Folder& folder, const std::string& name) {
-    const struct statx details = details_of(folder, name);
-    const auto time = [](const statx_timestamp& at) { return std::pair(at.tv_sec, at.tv_nsec); };
-    return details.stx_mask & STATX_BTIME && time(details.stx_mtime) < time(details.stx_btime);
+bool is_immutable(const Folder& folder, const std::string& name) {
+    return has_attribute(folder, name, STATX_ATTR_IMMUTABLE);
 }
 
 std::vector<Entry> list_folder(const std::string& real_path) {

@@ -87,8 +87,7 @@ class Folder {
 void give(const Fd& entry, const Ownership& owner);  // O_PATH will do
 // Whether a disk is mounted there, or another folder or file of the host, whose device number tells nothing.
 bool is_mount(const Folder& folder, const std::string& name);
-// Whether it is older than its place on the disk: it was copied there with its former time.
-bool was_copied(const Folder& folder, const std::string& name);
+bool is_immutable(const Folder& folder, const std::string& name);  // "chattr +i"
 
 // One step with a path as real_path() gave it, through no link either.
 Fd open_real(const std::string& real_path, int flags);

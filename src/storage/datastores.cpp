@@ -11,6 +11,7 @@
 #include <map>
 #include <memory>
 #include <set>
+#include <thread>
 
 #include "accounts/users.h"
 #include "accounts/validate.h"
@@ -191,6 +192,24 @@ std::vector<std::string> disks_without_places() {
     for (const auto& [place, free] : places_for_files())
         if (free < FEW) full.push_back(place);
     return full;
+}
+
+void do_with_disks(const std::string& thread, std::vector<std::function<void()>> works) {
+    const auto is_done = [thread](const std::function<void()>& work) {
+        try {
+            work();
+        } catch (const OsError& error) {
+            if (error.code == ENOMEDIUM) return false;
+            log_warning("%s: %s", thread, error);
+        } catch (const std::exception& error) {
+            log_warning("%s: %s", thread, error);
+        }
+        return true;
+    };
+    start_thread(thread, [is_done, works = std::move(works)]() mutable {
+        for (; std::erase_if(works, is_done), !works.empty();)
+            std::this_thread::sleep_for(std::chrono::seconds(5));
+    });
 }
 
 void watch_disks() {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -53,6 +54,10 @@ bool is_away(const std::string& real_path);
 // Refuses that with an OsError. What somebody names has passed this (storage/paths.h): only whoever
 // comes by another way, or much later, asks himself.
 void require_disk(const std::string& real_path);
+
+// In the background: each in its turn, or as soon as its disk is there. It says by require_disk() that it
+// has to wait.
+void do_with_disks(const std::string& thread, std::vector<std::function<void()>> works);
 
 // Keeps everybody else from waiting for a disk of the storage that doesn't answer: it counts as
 // missing (platform/silent_disks.h). Comes before anybody goes there.

@@ -3,6 +3,8 @@
 #include <fcntl.h>
 
 #include <algorithm>
+#include <functional>
+#include <memory>
 #include <optional>
 #include <set>
 
@@ -15,7 +17,6 @@
 #include "platform/log.h"
 #include "platform/router.h"
 #include "platform/text.h"
-#include "platform/threads.h"
 #include "storage/datastores.h"
 #include "storage/ftp_sessions.h"
 #include "storage/groups.h"
@@ -95,7 +96,8 @@ struct Home {
     std::string path;
     bool is_new = false;  // made for this account
     std::string group = {};
-    bool belongs_to_another = false;  // then they share it
+    bool belongs_to_another = false;                // then they share it
+    std::unique_ptr<UnsettledHome> unsettled = {};  // else, until it has all that lies there
 };
 
 // Whose a place is already; "" for nobody. The account that moves there leaves its own home, even if
@@ -131,17 +133,13 @@ Home prepare_home(const std::string& path, const std::string& account) {
         const std::string tenant = owners.owning_tenant_of(path);
         home.group = ensure_tenant_group(tenant.empty() ? account : tenant);
     }
+    if (!home.belongs_to_another) home.unsettled = std::make_unique<UnsettledHome>(ALL_USERS, path);
     return home;
 }
 
-// What lives outside the storage, or on a whole disk, was there before the panel.
-bool is_unfinished(const Owners& owners, const std::string& home) {
-    if (home == STORAGE_ROOT || !is_within(home, STORAGE_ROOT) || is_datastore_path(home) ||
-        is_away(home))
-        return false;
-    const auto status = lstat_of(home);
-    return status && S_ISDIR(status->st_mode) &&
-           (status->st_uid == 0 || is_left_behind(owners, home, status->st_uid));
+void give_home(const Owners& owners, const std::string& home) {
+    Folder(home).give(".", {0, 0, 0751});  // in a folder that others share it was theirs, too
+    hand_over(owners, home);
 }
 
 void leave(const Home& home) {
@@ -215,41 +213,9 @@ void keep_numbers() {
     const AccountChanges changes;
     const Owners owners;
     if (!owners.accounts().empty()) accounts::ensure_nologin_shell();
+    require_disk(STORAGE_ROOT);
     for (const FtpAccount& account : owners.accounts())
         if (account.has_unix_user) keep_number(account.uid);
-}
-
-// Whether somebody lives there in a folder of another account.
-bool is_shared(const Owners& owners, const std::string& home) {
-    const auto top = lstat_of(home);
-    const auto any = [&](const auto& lives) {
-        return std::ranges::any_of(owners.accounts(), [&](const FtpAccount& account) {
-            return account.has_unix_user && lives(account);
-        });
-    };
-    return top && any([&](auto& one) { return one.uid != top->st_uid && one.real_home == home; }) &&
-           any([&](auto& one) { return one.uid == top->st_uid && is_within(home, one.real_home); });
-}
-
-void give_home(const Owners& owners, const std::string& home) {
-    hand_over(owners, home);
-    if (is_shared(owners, home)) share_home(owners, home);
-}
-
-void finish_moving_in() {
-    const Owners all;
-    for (const FtpAccount& account : all.accounts()) {
-        // A disk that fails may never answer: nobody looks there first with the lock.
-        if (!account.has_unix_user || !is_unfinished(all, account.real_home)) continue;
-        AccountChanges changes;
-        if (!is_unfinished(Owners(), account.real_home)) continue;
-        log_warning("FTP account %s gets its home now: it was cut short", account.name);
-        try {
-            changes.move_in(account.real_home);
-        } catch (const std::exception& error) {
-            log_warning("it doesn't: %s", reason_of(error));
-        }
-    }
 }
 
 // With a full disk accounts must still be able to go.
@@ -257,41 +223,35 @@ void note_home(const char* change, uid_t user, const std::string& home) {
     try {
         db([&](Db& d) { d.run(change, user, home); });
     } catch (const DbError& error) {
-        log_warning("left home: %s", error);
+        log_warning("unsettled home: %s", error);
     }
 }
+constexpr const char* FORGET = "DELETE FROM left_homes WHERE user = ? AND home = ?";
 
-void finish_leaving() {
-    for (const Row& note : db([](Db& d) { return d.all("SELECT * FROM left_homes"); })) {
-        const uid_t user = uid_t(note["user"].integer());
-        const std::string home = note["home"].text();
-        try {
-            require_disk(home);
-            if (user == 0) regroup(Owners(), home);
-        } catch (const OsError&) {
-            continue;  // the next time
-        }
-        if (user != 0) {
-            std::optional<AccountChanges> changes(std::in_place);
-            const Owners owners;
-            const ClosedFolder closed(home, Closed::stays);
-            changes.reset();
-            // Where the account still lives there, it stays its own.
-            take_from({user}, owners, home, false);
-        }
-        note_home("DELETE FROM left_homes WHERE user = ? AND home = ?", user, home);
-    }
-}
-
-void finish_sharing() {
+void finish(uid_t user, const std::string& home) {
+    require_disk(home);  // one that fails may never answer: nobody looks there first with the lock
+    std::optional<AccountChanges> changes(std::in_place);
     const Owners owners;
-    for (const std::string& home : homes_in_storage(owners)) {
-        try {
-            if (!is_away(home) && is_shared(owners, home)) share_again(owners, home);
-        } catch (const OsError& error) {
-            log_warning("could not open %s to all who live there: %s", valid_utf8(home), error);
-        }
+    const ClosedFolder closed(home, Closed::stays);
+    changes.reset();
+    Settled settled;
+    if (user == ALL_USERS) {
+        if (owners.is_account_root(home)) give_home(owners, home);
+    } else {  // where the account still lives there, it stays its own
+        settled =
+            user == ROOTS_GROUPS ? regroup(owners, home) : take_from({user}, owners, home, false);
+        // Somebody may still be bringing his files back: the next start sees to the rest.
+        if (settled.entries || !is_folder(home) || list_folder(home).empty()) return;
     }
+    note_home(FORGET, user, home);
+}
+
+void repair_web_folder_owners(const std::string& home) {
+    require_disk(home);
+    const Settled settled = settle_home(Owners(), home);
+    if (settled.entries)
+        log_warning("repair 2.26-web-folder-owners: re-owned %d entries: %s", settled.entries,
+                    settled.names);
 }
 
 }  // namespace
@@ -313,14 +273,7 @@ AccountChanges::~AccountChanges() {
     keep_accounts();
 }
 
-void AccountChanges::move_in(const std::string& home) {
-    // Until the account has everything, the folder is root's: finish_homes() sees what a power cut has left.
-    Folder(home).give(".", {0, 0, 0751});
-    settle(home, give_home);
-}
-
-void AccountChanges::settle(const std::string& home,
-                            void (*work)(const Owners&, const std::string&)) {
+void AccountChanges::move_in(const std::string& home, bool shared) {
     struct Unlocked {
         explicit Unlocked(std::unique_lock<std::mutex>& lock) : lock(lock) { lock.unlock(); }
         ~Unlocked() { lock.lock(); }
@@ -328,7 +281,10 @@ void AccountChanges::settle(const std::string& home,
     };
     const ClosedFolder closed(home, Closed::stays);
     const Unlocked others_turn(lock_);
-    work(Owners(), home);
+    if (shared)
+        settle_home(Owners(), home, shared);
+    else
+        give_home(Owners(), home);
 }
 
 void AccountChanges::create(const std::string& name, const std::string& password,
@@ -339,7 +295,7 @@ void AccountChanges::create(const std::string& name, const std::string& password
     try {
         change_password(name, password, path);
         // Last: what was there before must not go to somebody who is taken back.
-        home.belongs_to_another ? settle(home.path, share_home) : move_in(home.path);
+        move_in(home.path, home.belongs_to_another);
     } catch (const AccountError& error) {
         throw taken_back(name, home, error);
     } catch (const std::exception& error) {
@@ -352,14 +308,14 @@ void AccountChanges::move(const FtpAccount& account, const std::string& path) {
     refuse_unless_settled(account);
     const Home home = prepare_home(path, account.name);
     const std::string group = acct_group(account.name);
-    const LeavingHome leaving(account);
+    const UnsettledHome leaving(account.uid, account.real_home);
     const RunResult result = account_tool({"usermod", "-d", path, "-g", home.group, account.name});
     if (!result.ok()) {
         leave(home);
         throw AccountError(At::user, complaint(result));
     }
     try {
-        home.belongs_to_another ? settle(home.path, share_home) : move_in(home.path);
+        move_in(home.path, home.belongs_to_another);
     } catch (const std::exception& error) {  // its backups would fail there
         account_tool({"usermod", "-d", account.home, "-g", group, account.name});
         leave(home);
@@ -413,20 +369,22 @@ void AccountChanges::remove(const std::vector<std::string>& names) {
 }
 
 void finish_homes() {
-    start_thread("ftp-homes", [] {
-        keep_numbers();
-        finish_moving_in();
-        finish_leaving();
-        finish_sharing();
-    });
+    std::vector<std::function<void()>> works{keep_numbers};
+    for (const Row& left : db([](Db& d) { return d.all("SELECT * FROM left_homes"); }))
+        works.push_back([user = uid_t(left["user"].integer()), home = left["home"].text()] {
+            finish(user, home);
+        });
+    for (const std::string& home : homes_in_storage(Owners()))
+        works.push_back([home] { repair_web_folder_owners(home); });
+    do_with_disks("ftp-homes", std::move(works));
 }
 
-LeavingHome::LeavingHome(const FtpAccount& account) : user_(account.uid), home_(account.real_home) {
+UnsettledHome::UnsettledHome(uid_t user, std::string home) : user_(user), home_(std::move(home)) {
     note_home("INSERT INTO left_homes(user, home) VALUES(?, ?)", user_, home_);
 }
 
-LeavingHome::~LeavingHome() {
-    note_home("DELETE FROM left_homes WHERE user = ? AND home = ?", user_, home_);
+UnsettledHome::~UnsettledHome() {
+    note_home(FORGET, user_, home_);
 }
 
 void open_homes_to_ftp() {

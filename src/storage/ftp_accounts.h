@@ -38,9 +38,6 @@ class AccountChanges {
     void create(const std::string& name, const std::string& password, const std::string& home);
     // The last change: the others don't wait while all that it leaves behind gets another owner.
     void move(const FtpAccount& account, const std::string& home);
-    // Gives a folder, with all that lies in it, to the account that lives there from now on. With millions of
-    // files that takes minutes, in which others have accounts to change; this one stays as it is.
-    void move_in(const std::string& home);
     // Ends the sessions that began with the old one. The accounts of a suspended tenant stay locked.
     void set_password(const FtpAccount& account, const std::string& password);
 
@@ -49,31 +46,34 @@ class AccountChanges {
     void remove(const std::vector<std::string>& names);
 
   private:
-    void settle(const std::string& home, void (*work)(const Owners&, const std::string& home));
+    // Gives the folder, with all that lies in it, to the account that lives there from now on. With millions
+    // of files that takes minutes, in which others have accounts to change; this one stays as it is.
+    void move_in(const std::string& home, bool shared);
 
     std::unique_lock<std::mutex> lock_;
 };
 
-// Notes that an account leaves its home, until all that it had there has another owner: see
-// finish_homes(). Comes before the change.
-class LeavingHome {
+// Notes that what a user has in a folder is getting another owner: should the power go, finish_homes() does
+// the rest. Comes before the change.
+class UnsettledHome {
   public:
-    explicit LeavingHome(const FtpAccount& account);
-    ~LeavingHome();
-    LeavingHome(const LeavingHome&) = delete;
+    UnsettledHome(uid_t user, std::string home);
+    ~UnsettledHome();
+    UnsettledHome(const UnsettledHome&) = delete;
 
   private:
     const uid_t user_;
     const std::string home_;
 };
+// These aren't one user: all of them, since an account is moving in, and the groups of what root has there.
+constexpr uid_t ALL_USERS = uid_t(-1), ROOTS_GROUPS = 0;
 
 // Boot step. To the FTP service the host can only be read, apart from "/storage". Its unit learns here
 // where else backups go: to a storage in another place, and to homes that were there before the panel.
 void open_homes_to_ftp();
 
-// Boot step. A power cut can leave an account without the folder where it was to live, and a host that was
-// restored may not know its shell: its backups would fail. So would those of whoever lives around a home
-// that another account was just leaving.
+// Boot step. Finishes what the power has cut short or what came from another host, and gives the accounts
+// what root has put into their homes.
 void finish_homes();
 
 enum class Closed {

@@ -15,6 +15,7 @@
 #include "platform/folder.h"
 #include "platform/log.h"
 #include "platform/text.h"
+#include "storage/ftp_accounts.h"
 #include "storage/groups.h"
 #include "storage/host_users.h"
 #include "storage/owners.h"
@@ -90,6 +91,12 @@ std::string home_here(const json& account) {
     return is_within(home, storage) ? STORAGE_ROOT + home.substr(storage.size()) : home;
 }
 
+// What lies there has the numbers of other people here: finish_homes() gives it to whoever lives there.
+void note_number(uid_t former, const std::string& home) {
+    if (const std::string path = real_path(home); is_within(path, STORAGE_ROOT))
+        db([&](Db& d) { d.run("INSERT INTO left_homes(user, home) VALUES(?, ?)", former, path); });
+}
+
 // Why it couldn't be made; "" when it is there. A power cut may have left it without its password.
 std::string make_account(const json& account) {
     HostUser user{.name = text_of(member(account, "name")),
@@ -97,6 +104,7 @@ std::string make_account(const json& account) {
                   .shell = NOLOGIN,
                   .id = uid_t(int_of(member(account, "user"))),
                   .group = make_group(account)};
+    const uid_t former = user.id;
     const std::string password = text_of(member(account, "password"));
     if (const auto there = host_user(user.name)) {
         if (there->home != user.home || there->shell != user.shell)
@@ -106,17 +114,14 @@ std::string make_account(const json& account) {
             // It was here before the settings came: its clients know the password that came with them.
             userlist_add(user.name);
             if (stored != password) set_stored_password(user.name, password);
+            if (there->id != former) note_number(former, user.home);
             return "";
         }
         account_tool({"userdel", user.name});
     }
-    const uid_t former = user.id;
     if (is_taken(user.id)) user.id = free_number();
-    // What lies there has the numbers of other people here: finish_homes() gives it to whoever lives there.
-    if (const std::string home = real_path(user.home);
-        is_within(home, STORAGE_ROOT) &&
-        (user.id != former || user.group != int_of(member(account, "group"))))
-        db([&](Db& d) { d.run("INSERT INTO left_homes(user, home) VALUES(?, ?)", former, home); });
+    if (user.id != former || user.group != int_of(member(account, "group")))
+        note_number(former, user.home);
     userlist_add(user.name);
     const RunResult made = make_again(user, password);
     if (!made.ok()) return trim(made.err);
@@ -125,7 +130,7 @@ std::string make_account(const json& account) {
 }
 
 // What the panel has put into people's folders has the groups of the former host, by their numbers:
-// finish_homes() goes through it, user 0 standing for root.
+// finish_homes() goes through it.
 void note_groups() {
     std::set<std::string> folders;
     for (const Entry& entry : list_folder(STORAGE_ROOT))
@@ -137,7 +142,7 @@ void note_groups() {
     }
     db([&](Db& d) {
         for (const std::string& folder : folders)
-            d.run("INSERT INTO left_homes(user, home) VALUES(0, ?)",
+            d.run("INSERT INTO left_homes(user, home) VALUES(?, ?)", ROOTS_GROUPS,
                   join_path(STORAGE_ROOT, folder));
     });
 }

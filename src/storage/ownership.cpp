@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <climits>
 #include <functional>
+#include <map>
 #include <optional>
 
 #include "core/constants.h"
@@ -103,89 +104,129 @@ using Owner = std::function<std::optional<Ownership>(const struct stat&)>;
 
 // Somebody can exchange an entry at any moment: what is looked at here is what changes hands. False when
 // nothing does.
-bool give_one(const Folder& folder, const std::string& name, const Owner& owner) {
-    const Fd entry = folder.open(name, O_PATH | O_NOFOLLOW);
-    struct stat status {};
-    if (::fstat(entry.get(), &status) != 0) throw_errno(name);
-    if (S_ISLNK(status.st_mode)) return false;
-    const auto next = owner(status);
-    if (!next || is_settled(status, *next)) return false;
-    if (S_ISDIR(status.st_mode)) set_new_entries(entry, next->mode & GROUP_WRITES);
-    give(entry, *next);
-    return true;
-}
-
-void settle_one(const Folder& folder, const std::string& name, const Owner& owner) {
+bool settle_one(const Folder& folder, const std::string& name, const Owner& owner) {
     try {
-        give_one(folder, name, owner);
+        const Fd entry = folder.open(name, O_PATH | O_NOFOLLOW);
+        struct stat status {};
+        if (::fstat(entry.get(), &status) != 0) throw_errno(name);
+        if (S_ISLNK(status.st_mode)) return false;
+        const auto next = owner(status);
+        if (!next || is_settled(status, *next)) return false;
+        if (S_ISDIR(status.st_mode)) set_new_entries(entry, next->mode & GROUP_WRITES);
+        give(entry, *next);
+        return true;
     } catch (const OsError& error) {
         log_warning("could not give %s to its owner: %s", valid_utf8(name), error.reason());
+        return false;
     }
 }
 
 constexpr gid_t FIRST_OF_PEOPLE = 1000;  // below are the host's services
 
 struct What {
-    const std::set<uid_t>* users = nullptr;  // only what belongs to one of them
-    bool owner_stays = false;                // unless it is root
-    bool but_roots = false;                  // nothing of root's
-    bool only_groups = false;                // of root's things
-    bool also_mounted = false;               // else what is mounted there is the host's
+    const std::set<uid_t>* users = nullptr;      // only what belongs to one of them
+    const std::set<uid_t>* residents = nullptr;  // they share the place: each keeps what is his
+    bool only_groups = false;                    // of root's things
+    bool other_homes = false;                    // those of other accounts inside, too
+    bool also_mounted = false;                   // else that is the host's, and what it has locked
 
-    bool is_for_all() const { return !users && !only_groups; }
     bool includes(const struct stat& status) const {
         if (only_groups) return status.st_uid == 0 && status.st_gid >= FIRST_OF_PEOPLE;
-        return (!users || users->contains(status.st_uid)) && !(but_roots && status.st_uid == 0);
+        return !users || users->contains(status.st_uid);
     }
     Ownership next(const struct stat& status, Ownership owner) const {
         if (only_groups) return {0, owner.group, status.st_mode & 07777};
-        if (owner_stays && status.st_uid != 0) owner.user = status.st_uid;
+        if (residents && residents->contains(status.st_uid)) owner.user = status.st_uid;
         return owner;
     }
 };
 
-void settle_below(const Owners& owners, const Folder& top, const std::string& path,
-                  const What& what) {
+// Files of root's with several names. Somebody may have linked one here that isn't his, and would get it
+// everywhere: so it stays root's until all its names have been seen here.
+class LinkedFiles {
+  public:
+    bool stays(const WalkEntry& entry) {
+        const struct stat& file = *entry.status;
+        if (file.st_nlink < 2 || file.st_uid != 0) return false;
+        nlink_t& names = seen_[{file.st_dev, file.st_ino}];
+        // Where others can rename, one name could count twice.
+        const auto folder = entry.folder.status(".");
+        if (folder->st_uid == 0 && !(folder->st_mode & 022)) names++;
+        if (names < file.st_nlink) return true;
+        seen_.erase({file.st_dev, file.st_ino});
+        return false;
+    }
+    size_t left() const { return seen_.size(); }
+
+  private:
+    std::map<std::pair<dev_t, ino_t>, nlink_t> seen_;
+};
+
+Settled settle_below(const Owners& owners, const Folder& top, const std::string& path,
+                     const What& what) {
     const Tree tree(owners, path);
-    walk_tree(top, true, [&](const WalkEntry& entry) {
-        if (entry.type == DT_LNK) return false;
-        const std::string at = join_path(path, entry.path);
-        const bool folder = entry.type == DT_DIR;
-        if (folder && what.is_for_all() && tree.is_home(at)) return false;
-        if (!what.also_mounted && is_mount(entry.folder, std::string(entry.name))) return false;
+    LinkedFiles linked;
+    Settled settled;
+    bool folders_wait = false;
+    const auto visit = [&](const WalkEntry& entry, bool is_their_turn) {
+        const bool folder = entry.type == DT_DIR, goes = what.includes(*entry.status);
+        if (entry.type == DT_LNK || (!folder && (!goes || is_their_turn))) return false;
+        const std::string at = join_path(path, entry.path), name(entry.name);
+        if (folder && !what.other_homes && tree.is_home(at)) return false;
         const Ownership owner =
             what.next(*entry.status, tree.of(at, folder ? Kind::folder : Kind::file));
-        if (what.includes(*entry.status) && !is_settled(*entry.status, owner))
-            settle_one(entry.folder, std::string(entry.name),
-                       [&](const struct stat& now) -> std::optional<Ownership> {
-                           if (!what.includes(now) || S_ISDIR(now.st_mode) != folder) return {};
-                           return owner;
-                       });
+        const bool changes = goes && !is_settled(*entry.status, owner);
+        if (!folder && !changes) return false;
+        if (!what.also_mounted &&
+            (is_mount(entry.folder, name) || is_immutable(entry.folder, name)))
+            return false;
+        if (!changes) return true;
+        if (folder && entry.status->st_uid == 0 && !is_their_turn) return folders_wait = true;
+        if (!folder && linked.stays(entry)) return false;
+        if (settle_one(entry.folder, name, [&](const struct stat& now) -> std::optional<Ownership> {
+                if (now.st_ino != entry.status->st_ino || !what.includes(now)) return {};
+                return owner;
+            }))
+            settled.add(at);
         return true;
-    });
+    };
+    walk_tree(top, true, [&](const WalkEntry& entry) { return visit(entry, false); });
+    // Root's folders come last: until then nobody else moves what lies in them.
+    if (folders_wait)
+        walk_tree(top, true, [&](const WalkEntry& entry) { return visit(entry, true); });
+    if (linked.left())
+        log_warning("%s: %d files stay root's, since they may have names elsewhere, too",
+                    valid_utf8(path), linked.left());
+    return settled;
 }
 
 // The top comes last: whose it is tells whether all of it has been settled.
-void settle(const Owners& owners, const std::string& path, const What& what) {
-    if (!lstat_of(path)) return;
+Settled settle(const Owners& owners, const std::string& path, const What& what) {
+    if (!lstat_of(path)) return {};
     const Folder parent(parent_path(path));
     const std::string top = base_name(path);
+    Settled settled;
     if (const auto status = parent.status(top); status && S_ISDIR(status->st_mode))
-        settle_below(owners, parent.below(top), path, what);
-    settle_one(parent, top, [&](const struct stat& status) -> std::optional<Ownership> {
-        if (!what.includes(status)) return {};
-        return what.next(status, ownership_of(owners, path,
-                                              S_ISDIR(status.st_mode) ? Kind::folder : Kind::file));
-    });
+        settled = settle_below(owners, parent.below(top), path, what);
+    if (settle_one(parent, top, [&](const struct stat& status) -> std::optional<Ownership> {
+            if (!what.includes(status)) return {};
+            const Kind kind = S_ISDIR(status.st_mode) ? Kind::folder : Kind::file;
+            return what.next(status, ownership_of(owners, path, kind));
+        }))
+        settled.add(path);
+    return settled;
 }
 
-void share(const Owners& owners, const std::string& path, const What& what) {
-    const Fd home = open_real(path, O_PATH | O_DIRECTORY);
-    set_new_entries(home, true);
-    if (::chmod(path_of(home).c_str(),
-                ownership_of(owners, path, Kind::folder).mode | GROUP_WRITES) != 0)
-        throw_errno(path);
-    settle(owners, path, what);
+// Whether a folder belongs to the number of somebody who doesn't live there: a power cut leaves some so
+// when an account goes, and disks from another box come with them.
+bool is_left_behind(const Owners& owners, const std::string& path, uid_t owner) {
+    bool lives_elsewhere = false;
+    for (const FtpAccount& account : owners.accounts()) {
+        if (!account.has_unix_user || account.uid != owner) continue;
+        if (is_within(path, account.real_home)) return false;
+        lives_elsewhere = true;
+    }
+    return lives_elsewhere || !is_taken(owner);
 }
 
 }  // namespace
@@ -227,6 +268,11 @@ bool make_folder(const Owners& owners, const std::string& path) {
     return made;
 }
 
+void Settled::add(const std::string& path) {
+    entries++;
+    if (names.size() < 1000) names += (names.empty() ? "" : ", ") + valid_utf8(path);
+}
+
 std::set<std::string> homes_in_storage(const Owners& owners) {
     std::set<std::string> homes;
     for (const FtpAccount& account : owners.accounts())
@@ -243,16 +289,6 @@ Room room_for_folder(const std::string& path) {
     return missing;
 }
 
-bool is_left_behind(const Owners& owners, const std::string& path, uid_t owner) {
-    bool lives_elsewhere = false;
-    for (const FtpAccount& account : owners.accounts()) {
-        if (!account.has_unix_user || account.uid != owner) continue;
-        if (is_within(path, account.real_home)) return false;
-        lives_elsewhere = true;
-    }
-    return lives_elsewhere || !is_taken(owner);
-}
-
 void open_way(const Owners& owners, const std::string& path) {
     for (std::string at = parent_path(path); at.size() > STORAGE_ROOT.size(); at = parent_path(at))
         settle_one(Folder(parent_path(at)), base_name(at),
@@ -262,37 +298,52 @@ void open_way(const Owners& owners, const std::string& path) {
                    });
 }
 
-bool take_from_root(const Owners& owners, const Folder& folder, const std::string& path) {
-    return give_one(
-        folder, base_name(path), [&](const struct stat& status) -> std::optional<Ownership> {
-            if (status.st_uid != 0) return {};
-            return ownership_of(owners, path, S_ISDIR(status.st_mode) ? Kind::folder : Kind::file);
-        });
+Settled settle_home(const Owners& owners, const std::string& home, bool shared) {
+    const auto top = lstat_of(home);
+    if (!top || !S_ISDIR(top->st_mode) || is_immutable(Folder(parent_path(home)), base_name(home)))
+        return {};
+    std::set<uid_t> here, residents;
+    for (const FtpAccount& account : owners.accounts()) {
+        if (!account.has_unix_user || !is_within(home, account.real_home)) continue;
+        residents.insert(account.uid);
+        if (account.real_home == home) here.insert(account.uid);
+    }
+    if (here.empty()) return {};
+    std::set<uid_t> users{0};
+    if (is_left_behind(owners, home, top->st_uid)) users.insert(top->st_uid);
+    What what{.users = &users};
+    shared |= here.size() > 1 || (!here.contains(top->st_uid) && residents.contains(top->st_uid));
+    if (shared) {
+        const Fd folder = open_real(home, O_PATH | O_DIRECTORY);
+        set_new_entries(folder, true);
+        if (::chmod(path_of(folder).c_str(),
+                    ownership_of(owners, home, Kind::folder).mode | GROUP_WRITES) != 0)
+            throw_errno(home);
+        users.insert(residents.begin(), residents.end());
+        what.residents = &residents;
+    }
+    // A whole disk was there before the panel, and others may live on it.
+    return is_datastore_path(home) ? settle_below(owners, Folder(home), home, what)
+                                   : settle(owners, home, what);
 }
 
 void hand_over(const Owners& owners, const std::string& path) {
     settle(owners, path, {});
 }
 
-void regroup(const Owners& owners, const std::string& path) {
-    settle(owners, path, {.only_groups = true});
+Settled regroup(const Owners& owners, const std::string& path) {
+    return settle(owners, path, {.only_groups = true, .other_homes = true});
 }
 
-void share_home(const Owners& owners, const std::string& path) {
-    share(owners, path, {.owner_stays = true});
-}
-
-void share_again(const Owners& owners, const std::string& path) {
-    share(owners, path, {.owner_stays = true, .but_roots = true});
-}
-
-void take_from(const std::set<uid_t>& users, const Owners& owners, const std::string& path,
-               bool also_mounted) {
+Settled take_from(const std::set<uid_t>& users, const Owners& owners, const std::string& path,
+                  bool also_mounted) {
     try {
-        settle(owners, path, {.users = &users, .also_mounted = also_mounted});
+        return settle(owners, path,
+                      {.users = &users, .other_homes = true, .also_mounted = also_mounted});
     } catch (const OsError& error) {  // they are gone from there: nobody can take that back
         log_warning("could not take %s from its former owner: %s", valid_utf8(path),
                     error.reason());
+        return {};
     }
 }
 

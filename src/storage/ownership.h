@@ -33,31 +33,30 @@ Room room_for_folder(const std::string& real_path);  // what that would take: no
 // The homes of accounts in the storage. Others may live anywhere on the host.
 std::set<std::string> homes_in_storage(const Owners& owners);
 
-// Whether a folder belongs to the number of somebody who doesn't live there: a power cut leaves some so
-// when an account goes, and disks from another box come with them.
-bool is_left_behind(const Owners& owners, const std::string& real_path, uid_t owner);
-// Opens such folders above a path to whoever gets it: so far they let nobody else through.
+// Opens folders above a path to whoever gets it: those with the number of somebody who doesn't live there
+// let nobody else through.
 void open_way(const Owners& owners, const std::string& real_path);
 
 // Gives what lies at a path, with everything below, to whom it belongs there. The homes of other
 // accounts inside stay as they are, and so does what is mounted there.
 void hand_over(const Owners& owners, const std::string& real_path);
-// For a home that belongs to another account, too: what lies there stays whose it is, and from now on their
-// group may replace and delete it, and all that comes.
-void share_home(const Owners& owners, const std::string& real_path);
-// The same once more, for what a power cut or a copy has left closed: nothing of root's.
-void share_again(const Owners& owners, const std::string& real_path);
+
+struct Settled {
+    int entries = 0;         // that have another owner, group or mode now
+    std::string names = {};  // of the first ones
+    void add(const std::string& path);
+};
+// Whatever root has in an account's home is the account's, and so is what the home's former number has
+// there. Other users of the host keep theirs, and root what is mounted there or what it has made immutable.
+// Where several accounts live, each keeps what it has, and their group may replace and delete it all.
+Settled settle_home(const Owners& owners, const std::string& real_path, bool shared = false);
 // hand_over() for what these Unix users have there, and for nothing else: an account must leave nothing
 // behind, since somebody else gets its number one day. A number of another host may be other people's here,
 // and so may be what is mounted there.
-void take_from(const std::set<uid_t>& users, const Owners& owners, const std::string& real_path,
-               bool also_mounted = true);
-// The same for one entry of root's in an open folder, but an OsError where that fails. False for what isn't
-// root's, or a link.
-bool take_from_root(const Owners& owners, const Folder& folder, const std::string& real_path);
-
+Settled take_from(const std::set<uid_t>& users, const Owners& owners, const std::string& real_path,
+                  bool also_mounted = true);
 // On another host the groups of people and tenants have other numbers. What root has there with one of
 // those gets the group of its place.
-void regroup(const Owners& owners, const std::string& real_path);
+Settled regroup(const Owners& owners, const std::string& real_path);
 
 }  // namespace zarn::storage

@@ -1,10 +1,5 @@
 // Brings what older versions have stored up to the rules of this one. Each runs for good once, so it
-// waits for a start at which the disks are there: nothing to do isn't the same as nothing to see.
-#include <dirent.h>
-
-#include <functional>
-#include <set>
-
+// waits until the disks are there: nothing to do isn't the same as nothing to see.
 #include "accounts/users.h"
 #include "core/constants.h"
 #include "core/settings.h"
@@ -13,11 +8,8 @@
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/text.h"
-#include "platform/tree.h"
 #include "storage/datastores.h"
 #include "storage/groups.h"
-#include "storage/owners.h"
-#include "storage/ownership.h"
 #include "storage/quota.h"
 #include "storage/usage.h"
 #include "update/repairs.h"
@@ -64,38 +56,6 @@ void grant_grace(const std::vector<OverQuota>& tenants, int days) {
     });
 }
 
-// Gives the accounts what root has in their homes and `goes` is true for; what a kept folder holds stays, too,
-// and so does what is mounted there. Returns how many entries there were.
-int take_from_root(const std::function<bool(const std::string& path, const WalkEntry&)>& goes) {
-    const storage::Owners owners;
-    const std::set<std::string> homes = storage::homes_in_storage(owners);
-    int count = 0;
-    std::string away;
-    for (const std::string& home : homes) {
-        if (storage::is_away(home)) {
-            away = home;
-            continue;
-        }
-        walk_tree(home, true, [&](const WalkEntry& entry) {
-            const bool is_roots = entry.status->st_uid == 0;
-            if (!is_roots && entry.type != DT_DIR) return false;
-            const std::string path = join_path(home, entry.path);
-            if (homes.contains(path)) return false;  // another account's, whose turn comes
-            if (is_mount(entry.folder, std::string(entry.name))) return false;
-            if (!is_roots) return true;
-            if (!goes(path, entry)) return false;
-            try {
-                count += storage::take_from_root(owners, entry.folder, path);
-            } catch (const OsError& error) {
-                log_warning("repair: could not re-own %s: %s", valid_utf8(path), error);
-            }
-            return true;
-        });
-    }
-    if (!away.empty()) throw OsError(ENOMEDIUM, away);
-    return count;
-}
-
 }  // namespace
 
 std::string repair_vault_quota_notice() {
@@ -132,27 +92,6 @@ std::string repair_tenant_groups() {
     storage::require_disk(STORAGE_ROOT);
     storage::migrate_tenant_groups();
     return "";
-}
-
-std::string repair_web_folder_owners() {
-    // Before the first: what root puts there later would be taken as well, at each start without that disk.
-    for (const std::string& home : storage::homes_in_storage(storage::Owners()))
-        storage::require_disk(home);
-    return format("re-owned %d entries",
-                  take_from_root([](const std::string&, const WalkEntry&) { return true; }));
-}
-
-// An account gets what root has put into the account's own folders, where it could delete that anyway, and
-// whole folders that root has copied there with their former times, as whoever brings back a backup does; any
-// other folder stays root's, with all that it holds.
-std::string repair_restored_files() {
-    std::string kept;
-    const int count = take_from_root([&](const std::string& path, const WalkEntry& entry) {
-        if (entry.type != DT_DIR || was_copied(entry.folder, std::string(entry.name))) return true;
-        if (kept.size() < 1000) kept += (kept.empty() ? "; root keeps " : ", ") + valid_utf8(path);
-        return false;
-    });
-    return format("re-owned %d entries%s", count, kept);
 }
 
 }  // namespace zarn::update

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 
+#include "core/constants.h"
 #include "core/settings.h"
 #include "platform/log.h"
 #include "platform/threads.h"
+#include "storage/datastores.h"
 #include "update/rollback_point.h"
 
 namespace zarn::update {
@@ -38,7 +40,7 @@ void remember(const std::string& id) {
 
 void run_pending_repairs(const std::vector<Repair>& repairs) {
     for (const Repair& repair : repairs) {
-        if (!repair.at_each_start && is_done(repair.id)) continue;
+        if (is_done(repair.id)) continue;
         std::string note;
         try {
             note = repair.run();
@@ -47,17 +49,19 @@ void run_pending_repairs(const std::vector<Repair>& repairs) {
             continue;
         }
         log_warning("repair %s: %s", repair.id, note.empty() ? "done" : note);
-        if (!repair.at_each_start) remember(repair.id);
+        remember(repair.id);
     }
 }
 
 void start_boot_repairs() {
-    start_thread("boot-repairs", [] {
+    start_thread("boot-repairs", [late = storage::is_away(STORAGE_ROOT)] {
         run_pending_repairs(all_repairs());
         finalize_update();
-        // Last: these go through all homes. Administrators bring files back at any time.
-        run_pending_repairs({{"2.26-web-folder-owners", repair_web_folder_owners},
-                             {"restored files", repair_restored_files, true}});
+        if (late)
+            storage::do_with_disks("late-repairs", {[] {
+                                       storage::require_disk(STORAGE_ROOT);
+                                       run_pending_repairs(all_repairs());
+                                   }});
     });
 }
 

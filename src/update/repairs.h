@@ -11,9 +11,8 @@
 namespace zarn::update {
 
 struct Repair {
-    std::string id;              // the version that brought it, and what it does
-    std::string (*run)();        // gives a note for the log, or ""; throws when it has to run again
-    bool at_each_start = false;  // for what can come back; it says what it may touch
+    std::string id;        // the version that brought it, and what it does
+    std::string (*run)();  // gives a note for the log, or ""; throws when it has to run again
 };
 
 void run_pending_repairs(const std::vector<Repair>& repairs);
@@ -26,7 +25,5 @@ std::string repair_infra_refresh();
 std::string repair_vault_quota_notice();
 std::string repair_tenant_groups();
 std::string repair_small_files();
-std::string repair_web_folder_owners();
-std::string repair_restored_files();
 
 }  // namespace zarn::update

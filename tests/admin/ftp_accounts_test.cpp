@@ -241,9 +241,13 @@ TEST_F(Admin, AccountsFollowTheSettingsToAnotherHost) {
     EXPECT_EQ(split(account("phone"), ":").at(7), split(phone, ":").at(7));
     EXPECT_EQ(split(entry("phone"), ":").at(5), at("alice/phone"));
     ASSERT_EQ(::rename(at("away").c_str(), at("alice").c_str()), 0);
-    restart_on("third");
     const std::string its_own = "phone:tg-alice 640";
     EXPECT_EQ(owner_soon(at("alice/phone/backup"), its_own), its_own) << "not somebody else's";
+    // Its files were still arriving.
+    replace_file(at("alice/phone/last"), "x");
+    run({"chown", "somebody", at("alice/phone/last")});
+    restart_on("third");
+    EXPECT_EQ(owner_soon(at("alice/phone/last"), its_own), its_own);
     run({"userdel", "somebody"});
 
     remove_accounts();
@@ -434,16 +438,36 @@ TEST_F(Admin, ANewFolderInAnothersHomeGoesToTheNewAccount) {
     EXPECT_EQ(owner(at("alice/shared")), "outer:tg-alice 770");
 }
 
-// An administrator brings a file back from a copy.
+// However an administrator brings it there.
 TEST_F(Admin, WhatRootPutIntoAHomeIsTheAccountsAfterEachStart) {
+    const FtpService service;
+    run({"chmod", "755", parent_path(panel.storage)});
     add(alice, "laptop");
-    for (const char* name : {"first", "second"}) {
-        const std::string file = at("alice/laptop/") + name;
-        replace_file(file, "x", 0600);
+    const testing::TempFolder work;
+    const std::string home = at("alice/laptop");
+    make_folders(work / "old/deep");
+    replace_file(work / "old/deep/file", "x", 0600);
+    run({"touch", "-d", "2001-01-01", work / "old/deep/file", work / "old/deep", work / "old"});
+    for (const std::string script :
+         {"cp -r old $0", "cp -a old $0", "mkdir $0/old; cp -r old/deep $0/old",
+          "tar c old | tar x -C $0", "mkdir -p $0/old/deep; cp old/deep/file $0/old/deep",
+          // As rsync -a does it: the home, too, gets the owner that it has there.
+          "cp -a old $0; chown root $0",
+          // One file that comes later, into what is the account's already.
+          "install -d -o laptop $0/old $0/old/deep; cp old/deep/file $0/old/deep"}) {
+        ASSERT_TRUE(run({"sh", "-ec", "cd " + work.path + "; " + script, home}).ok()) << script;
         panel.kill();
         panel.start();
-        const std::string wanted = "laptop:tg-alice 640";
-        EXPECT_EQ(owner_soon(file, wanted), wanted);
+        const std::string file = "laptop:tg-alice 640", folder = "laptop:tg-alice 750";
+        EXPECT_EQ(owner_soon(home + "/old/deep/file", file), file) << script;
+        EXPECT_EQ(owner_soon(home, folder), folder) << script;
+        const RunResult used = FtpService::session(
+            "laptop", PASSWORD,
+            "set cmd:fail-exit yes; put /etc/passwd -o old/deep/file; put /etc/passwd -o old/new; "
+            "rm -r old");
+        EXPECT_EQ(used.status, 0) << script << used.err;
+        EXPECT_FALSE(exists(home + "/old")) << script;
+        remove_tree(home + "/old");
     }
 }
 

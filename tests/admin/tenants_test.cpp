@@ -271,6 +271,19 @@ TEST_F(Tenants, ArePeopleOfTodayWithTheSettingsOfYesterday) {
     EXPECT_TRUE(next.get("/vault").has("/vault/lock"));
 }
 
+TEST_F(Tenants, AreBackWithTheDiskThatHoldsTheStorage) {
+    add("eve");
+    panel.kill();
+    Db(panel.data + "/app.db").script("DELETE FROM users WHERE username = 'eve'");
+    replace_file(FSTAB, format("UUID=0 %s ext4 nofail 0 0\n", panel.storage));
+    panel.start();
+    EXPECT_TRUE(record("eve").is_null());
+    replace_file(FSTAB, "");
+    for (const double end = steady_now() + 20; record("eve").is_null() && steady_now() < end;)
+        ::usleep(10'000);
+    EXPECT_EQ(member(record("eve"), "quota_gb"), 10);
+}
+
 // His home comes from an older copy, and a copy of today's lies beside it.
 TEST_F(Tenants, StayWhereTheirDiskIsTheOlderOne) {
     add("acme");

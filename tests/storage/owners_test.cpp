@@ -21,6 +21,8 @@
 #include "storage/datastores.h"
 #include "storage/ftp_accounts.h"
 #include "storage/groups.h"
+#include "storage/host_users.h"
+#include "storage/ownership.h"
 #include "storage/quota.h"
 #include "storage/sizes.h"
 #include "support/mail_server.h"
@@ -116,6 +118,57 @@ TEST_F(Accounts, ALinkInPlaceOfAHomeGivesNoFolderAway) {
     }
     EXPECT_EQ(storage::Owners().owning_account(at("alice2/file")), "");
     EXPECT_EQ(storage::Owners().owning_account(at("new/file")), "moved");
+}
+
+TEST_F(Accounts, WhateverRootHasInAHomeIsTheAccounts) {
+    account("outer", "alice/nas");
+    account("inner", "alice/nas/laptop");
+    const zarn::testing::TempFolder others;  // on the same disk
+    const std::string home = at("alice/nas");
+    replace_file(others / "secret", "x", 0600);
+    const auto sh = [&](const std::string& script) {
+        ASSERT_TRUE(run({"sh", "-ec", "cd " + home + "; " + script, others.path}).ok()) << script;
+    };
+    sh("chown outer . laptop; mkdir -p old/deep rules site open; echo x | tee old/deep/one "
+       "laptop/two "
+       "rules/text old/theirs; chown 54321 old/theirs; cp /bin/true old/tool; chmod 6755 old/tool");
+    sh("ln old/deep/one old/again; ln $0/secret stolen; ln $0/secret old/stolen; chmod 777 open; "
+       "ln $0/secret open/stolen; ln -s $0/secret link; ln -s $0 folder; mkfifo pipe");
+    sh("chown outer site; mount --bind $0 site; chattr +i rules");
+    const auto owner = [&](const std::string& path) {
+        const auto status = lstat_of(join_path(home, path)).value();
+        const storage::HostUser user = storage::host_user("outer").value();
+        return format("%s %o", status.st_uid == user.id ? "outer" : std::to_string(status.st_uid),
+                      status.st_mode & 07777);
+    };
+    const storage::Owners owners;
+    const storage::Settled taken = storage::settle_home(owners, home);
+    EXPECT_EQ(taken.entries, 6) << taken.names;
+    for (const auto& [path, wanted] :
+         std::vector<std::pair<std::string, std::string>>{{"old", "outer 750"},
+                                                          {"old/deep/one", "outer 640"},
+                                                          {"old/again", "outer 640"},
+                                                          {"old/tool", "outer 640"},
+                                                          {"pipe", "outer 640"},
+                                                          {"old/theirs", "54321 644"},
+                                                          {"laptop/two", "0 644"},
+                                                          {"rules/text", "0 644"},
+                                                          {"rules", "0 755"},
+                                                          {"stolen", "0 600"},
+                                                          {"site", "0 700"},
+                                                          {"site/secret", "0 600"},
+                                                          {"link", "0 777"}})
+        EXPECT_EQ(owner(path), wanted) << path;
+    EXPECT_EQ(storage::settle_home(owners, home).entries, 0);
+    sh("chattr -i rules; umount site");
+    EXPECT_EQ(lstat_of(others.path)->st_uid, 0u);
+
+    // Copied with the top, from a host where its account had another number.
+    sh("chown -hR 54321 .; chown 0 old; chown 1 old/again");
+    storage::settle_home(owners, home);
+    for (const char* path : {".", "old", "old/theirs"})
+        EXPECT_TRUE(owner(path).starts_with("outer")) << path;
+    EXPECT_TRUE(owner("old/again").starts_with("1 "));
 }
 
 // Every page asks where the accounts live, for as long as such a disk is there.

@@ -174,56 +174,5 @@ TEST_F(Repairs, GiveTenantsTimeWhoseFilesCountMoreThanBefore) {
     EXPECT_TRUE(member(member(after, "large"), "quota_grace_until").is_null());
 }
 
-TEST_F(Repairs, GiveBackWhatRootMadeInPeoplesHomes) {
-    const std::string outer = join_path(STORAGE_ROOT, "carol/nas"), inner = outer + "/laptop";
-    const std::string secret = folder / "secret";
-    make_folders(inner + "/deep");
-    for (const std::string& file : {outer + "/a", inner + "/deep/b", secret})
-        replace_file(file, "x", 0600);
-    ASSERT_EQ(::symlink(secret.c_str(), (outer + "/link").c_str()), 0);
-    ASSERT_EQ(::symlink(folder.path.c_str(), (outer + "/folder").c_str()), 0);
-    replace_file(USERLIST_FILE, "");
-    for (const auto& [name, home] : {std::pair<std::string, std::string>{"carol-nas", outer},
-                                     {"carol-pc", inner},
-                                     {"elsewhere", folder.path}}) {
-        ASSERT_TRUE(run({"useradd", "-M", "-d", home, "-g", storage::FTP_GROUP, name}).ok());
-        storage::userlist_add(name);
-    }
-    const auto id = [](const char* name) { return ::getpwnam(name)->pw_uid; };
-    replace_file(FSTAB, format("UUID=0 %s ext4 nofail 0 0\n", inner));
-    EXPECT_THROW(repair_web_folder_owners(), OsError);
-    for (const std::string& file : {outer + "/a", inner + "/deep/b"})
-        EXPECT_EQ(status(file).st_uid, 0u) << "what lies there isn't the account's, or goes twice";
-    replace_file(FSTAB, "");
-    EXPECT_EQ(repair_web_folder_owners(), "re-owned 3 entries");
-    EXPECT_EQ(status(outer + "/a").st_uid, id("carol-nas"));
-    EXPECT_EQ(status(outer + "/a").st_mode & 07777, 0640u);
-    EXPECT_EQ(status(inner + "/deep/b").st_uid, id("carol-pc"));
-    EXPECT_EQ(status(inner + "/deep").st_mode & 07777, 0750u);
-    for (const std::string& kept : {inner, secret, outer + "/link"})
-        EXPECT_EQ(status(kept).st_uid, 0u) << kept;
-
-    // From now on root may keep things there, and the host's own are never the account's.
-    const std::string site = outer + "/site", rules = outer + "/rules", photos = folder / "photos";
-    make_folders(photos + "/deep");
-    replace_file(photos + "/deep/one", "x");
-    run({"cp", "-a", photos, outer});
-    make_folders(rules + "/deep");
-    make_folders(folder / "www/deep");
-    for (const std::string& file : {rules + "/text", folder / "www/deep/page", outer + "/back"})
-        replace_file(file, "x");
-    run({"chown", "www-data", folder / "www"});
-    make_folders(site);
-    run({"chown", "carol-nas", site});
-    ASSERT_TRUE(run({"mount", "--bind", folder / "www", site}).ok());
-    EXPECT_EQ(repair_restored_files(), "re-owned 4 entries; root keeps " + rules);
-    for (const std::string& mine : {outer + "/photos", outer + "/photos/deep/one", outer + "/back"})
-        EXPECT_EQ(status(mine).st_uid, id("carol-nas")) << mine;
-    for (const std::string& kept : {rules, rules + "/text", site + "/deep", site + "/deep/page"})
-        EXPECT_EQ(status(kept).st_uid, 0u) << kept;
-    run({"umount", site});
-    for (const char* name : {"carol-nas", "carol-pc", "elsewhere"}) run({"userdel", name});
-}
-
 }  // namespace
 }  // namespace zarn::update
