@@ -102,7 +102,8 @@ try:
     line = socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM)
     line.setsockopt(socket.SOL_SOCKET, socket.SO_PASSCRED, 1)  # gives it a name by itself
     line.setblocking(False)
-    line.connect('\\0nobody')
+    try: line.connect('\\0nobody')
+    except OSError: line.setsockopt(socket.SOL_SOCKET, socket.SO_PASSCRED, 0)
 except OSError: pass
 open(os.environ['STATE_DIR'] + '/begun', 'w').close()
 while True:
@@ -135,7 +136,9 @@ try:
     line = socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM)
     line.setblocking(False)
     for name in open('/proc/net/unix').read().split('@')[1:]:
-        try: socket.send_fds(line, [b'x'], [os.open(os.environ['STATE_DIR'], 0), report.fileno()], 0, '\\0' + name.split()[0])
+        try:
+            line.connect('\\0' + name.strip())
+            socket.send_fds(line, [b'x'], [os.open(os.environ['STATE_DIR'], 0), report.fileno()])
         except OSError: pass
 except OSError: print('alone')
 `, { python: true, output: "— acme-nas", net: true });
@@ -144,9 +147,7 @@ except OSError: print('alone')
         await acme.goto("/scheduler");
         await acme.locator(".job", { hasText: "lender" }).locator("text=Run now").click();
         await acme.waitForURL("**/scheduler/runs/*");
-        await until("it still runs", () => Number(inside("sh", "-c", "ls /storage/acme/acme-nas | grep -c report")) > round);
-        await until("it never ended", () => !inside("sh", "-c", "pgrep -f '[j]ob.py' | wc -l").trim().match(/^[2-9]/));
-        await acme.reload();
+        await acme.waitForFunction((earlier) => document.querySelectorAll("td .pill").length > earlier, round);
       }
       const { status, out } = await result(acme);
       assert.equal(status, "Success");
@@ -165,6 +166,7 @@ except OSError: print('alone')
       cut -d: -f1 /etc/passwd
       grep -rlsw --exclude-dir=lists 'rival\\|rival-nas' /boot /etc /lib/systemd /media /mnt /opt /srv /usr/local /var
       kill -9 -1 2>/dev/null
+      python3 -c 'import os; os.openpty()' 2>/dev/null && echo terminal
       ipcmk -M 4096 >/dev/null && echo alone`);
     const { status, out } = await result(acme);
     assert.equal(status, "Success");

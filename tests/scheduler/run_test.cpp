@@ -314,18 +314,20 @@ TEST_F(Runs, KeepNoMoreThanTheyMay) {
     EXPECT_TRUE(exists(at("alice/new (2)")));
 
     // What a job has kept since other limits held may stay, and not grow. Its owner's others share them.
-    run({"sh", "-c", "cd " + state + "; truncate -s 40M large; seq 200000 350000 | xargs touch"});
-    EXPECT_NE(start(other).err.find(files), std::string::npos);
-    for (const auto& [script, err] : std::vector<std::pair<std::string, std::string>>{
-             {"cd $STATE_DIR; rm 1; touch 1; echo >new; mv new 1", bytes},
-             {"cd $STATE_DIR; rm 1; touch 1", ""},
-             {"touch $STATE_DIR/new", files}}) {
+    run({"truncate", "-s", "40M", join_path(state, "large")});
+    const auto runs_as = [&](const std::string& script, const std::string& err) {
         job.script = script;
         job_update(job);
         const JobRun result = start(job);
         EXPECT_EQ(result.status, err.empty() ? "ok" : "error") << script << result.err;
         EXPECT_NE(result.err.find(err), std::string::npos) << result.err;
-    }
+    };
+    runs_as("echo >$STATE_DIR/1", bytes);
+    runs_as("rm $STATE_DIR/large", "");
+    run({"sh", "-c", "cd " + state + "; seq 200000 350000 | xargs touch"});
+    EXPECT_NE(start(other).err.find(files), std::string::npos);
+    runs_as("cd $STATE_DIR; rm 1; touch 2 new", "");
+    runs_as("touch $STATE_DIR/newer", files);
     // Nothing that the panel keeps apart, either, where an administrator's job can reach it.
     const JobRun result = start("echo >bob.vault", {.owner = "root1"});
     EXPECT_NE(result.err.find("path is not accessible"), std::string::npos) << result.err;
