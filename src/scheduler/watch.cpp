@@ -22,7 +22,7 @@ namespace {
 
 constexpr uint64_t JOB_OUT_MAX = 33554432;
 constexpr uint64_t JOB_STATE_MAX = 33554432;
-constexpr uint64_t STATE_ENTRIES_MAX = 200'000;  // of all jobs of an owner
+constexpr uint64_t STATE_ENTRIES_MAX = 100'000;  // of all jobs of an owner
 constexpr int64_t JOB_FREE_FLOOR = 536870912;    // less free space than this stops a run
 constexpr uint64_t JOB_FREE_FILES = 10000;       // or room for fewer files
 
@@ -62,13 +62,12 @@ std::string check_folders(const Watched& run) {
     return check_state(run.folders.state, run.most_state);
 }
 
-// `longest` becomes the length of the longest path.
-StateSize measure_state(const std::string& folder, size_t* longest = nullptr) {
+StateSize measure_state(const std::string& folder) {
     StateSize size;
     walk_tree(folder, true, [&](const WalkEntry& entry) {
         size.entries++;
         if (entry.type != DT_DIR) size.bytes += uint64_t(entry.status->st_size);
-        if (longest) *longest = std::max(*longest, entry.path.size());
+        size.longest_path = std::max(size.longest_path, entry.path.size());
         return true;
     });
     return size;
@@ -77,18 +76,17 @@ StateSize measure_state(const std::string& folder, size_t* longest = nullptr) {
 }  // namespace
 
 StateSize most_state_of(const Job& job) {
-    uint64_t all = 0;
-    for (const Job& each : jobs_for(job.owner))
-        all += measure_state(job_state_dir(each.owner, each.id)).entries;
     const StateSize kept = measure_state(job_state_dir(job.owner, job.id));
+    uint64_t all = kept.entries;
+    for (const Job& other : jobs_for(job.owner))
+        if (other.id != job.id) all += measure_state(job_state_dir(other.owner, other.id)).entries;
     return {std::max(kept.bytes, JOB_STATE_MAX),
-            kept.entries + STATE_ENTRIES_MAX - std::min(all, STATE_ENTRIES_MAX)};
+            kept.entries + STATE_ENTRIES_MAX - std::min(all, STATE_ENTRIES_MAX),
+            PATH_MAX - 16};  // the next run copies it by whole paths
 }
 
 std::string check_state(const std::string& folder, const StateSize& most) {
-    constexpr size_t LONGEST = PATH_MAX - 16;  // the next run copies it by whole paths
-    size_t longest = 0;
-    const StateSize size = measure_state(folder, &longest);
+    const StateSize size = measure_state(folder);
     if (size.bytes > most.bytes)
         return format(
             "STATE_DIR exceeded its %s limit: let the script delete there what it no "
@@ -99,7 +97,8 @@ std::string check_state(const std::string& folder, const StateSize& most) {
             "STATE_DIR exceeded the limit of %d files and folders for all jobs of an "
             "owner: delete old ones, or note many things in one file",
             STATE_ENTRIES_MAX);
-    return longest > LONGEST ? "STATE_DIR holds folders too deep to be kept" : "";
+    return size.longest_path > most.longest_path ? "STATE_DIR holds folders too deep to be kept"
+                                                 : "";
 }
 
 RunGuard::RunGuard(const Watched& run) {

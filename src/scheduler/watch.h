@@ -19,6 +19,7 @@ namespace zarn::scheduler {
 struct StateSize {
     uint64_t bytes = 0;    // that its files hold
     uint64_t entries = 0;  // files and folders: empty ones take the disk's places, too
+    size_t longest_path = 0;
 };
 // What a run of that job may leave. All jobs of its owner share the entries. What is over a limit already
 // may stay, and not grow.

@@ -294,14 +294,13 @@ TEST_F(Runs, KeepNoMoreThanTheyMay) {
         std::string what, script, err;
         size_t kept;
     };
-    const std::string files = "STATE_DIR exceeded the limit of 200000 files and folders";
+    const std::string files = "STATE_DIR exceeded the limit of 100000 files and folders";
     const std::string bytes = "STATE_DIR exceeded its 32.0 MB limit";
     for (const auto& [what, script, err, kept] : std::vector<Case>{
              {"a mark for each file", format(mark, 20000), "", 20000},
              {"the next day", format(mark, 20000), "", 40000},
              {"the day after", format(mark, 20000), "", 60000},
-             {"without end", format(mark, 150000), files, 60000},
-             {"much in one file", "truncate -s 40M $STATE_DIR/a", bytes, 60000},
+             {"without end", format(mark, 50000), files, 60000},
              {"old ones go", "rm -r $STATE_DIR/*9", "", 54000},
          }) {
         job.script = script;
@@ -324,7 +323,7 @@ TEST_F(Runs, KeepNoMoreThanTheyMay) {
     };
     runs_as("echo >$STATE_DIR/1", bytes);
     runs_as("rm $STATE_DIR/large", "");
-    run({"sh", "-c", "cd " + state + "; seq 200000 350000 | xargs touch"});
+    run({"sh", "-c", "cd " + state + "; seq 200000 250000 | xargs touch"});
     EXPECT_NE(start(other).err.find(files), std::string::npos);
     runs_as("cd $STATE_DIR; rm 1; touch 2 new", "");
     runs_as("touch $STATE_DIR/newer", files);
