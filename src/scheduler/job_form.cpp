@@ -206,6 +206,7 @@ auto schedule_of(const Job& job) {
 
 void read_form(Job& job) {
     const auto schedule = schedule_of(job);
+    const bool was_over = !job.id.empty() && is_over(job);
     const std::string jail = storage::owner_jail(job.owner);
     job.name = sent("name");
     if (!accounts::JOB_NAME_RE.matches(job.name)) throw Refused{t("sch_name_bad")};
@@ -226,6 +227,8 @@ void read_form(Job& job) {
     job.max_mem_mb = limits.mem_mb;
     // A run that is due may wait for its turn right now.
     if (!job.next_run || schedule_of(job) != schedule) job.next_run = next_run_after(job);
+    // The panel switched it off after its run, not its owner: with another time it is wanted again.
+    if (was_over && job.next_run) job.enabled = true;
 }
 
 }  // namespace

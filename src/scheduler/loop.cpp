@@ -24,8 +24,8 @@ namespace {
 
 constexpr int SCHED_TICK = 30;
 constexpr int SCHED_BOOT_GRACE = 300;
-// Changes at every tick. When the panel alone has restarted, it tells until when jobs could begin.
-constexpr const char* LAST_TICK = "/run/zarnstorage-jobs";
+// What jobs_due() said at the last tick: when the panel alone has restarted, those jobs still wait.
+constexpr const char* DUE_JOBS = "/run/zarnstorage-jobs";
 
 bool is_due(const Job& job, double now) {
     return job.enabled && job.next_run && *job.next_run <= now;
@@ -67,10 +67,8 @@ void put_in_order() {
         // one-time jobs would seem to be over.
         std::this_thread::sleep_for(std::chrono::seconds(sched_boot_hold()));
         purge_orphan_jobs();
-        // Who was due before that waited for a slot, and still does.
-        const auto last_tick = stat_of(LAST_TICK);
         skip_missed_runs(now() - (steady_now() - begun),
-                         last_tick ? double(last_tick->st_mtim.tv_sec + SCHED_TICK) : 0);
+                         exists(DUE_JOBS) ? read_file(DUE_JOBS) : "");
         if (scheduler_enabled() && !sandbox_available())
             log_warning("scheduler: systemd-run missing — jobs will refuse to run");
     } catch (...) {
@@ -88,7 +86,7 @@ void run_loop() {
         }
         try {
             sched_tick();
-            replace_file(LAST_TICK, "");
+            replace_file(DUE_JOBS, jobs_due(now() + SCHED_TICK));
         } catch (...) {
             log_exception("scheduler tick failed");
         }

@@ -119,14 +119,14 @@ Folder folder_of_owner(const Job& job) {
     return make_for(OF_ROOT, all, base_name(path));
 }
 
-// What earlier runs kept belongs to the accounts that they had.
+// What earlier runs kept belongs to the accounts that they had. The script's own has to read all of it.
 void hand_over_state(const std::string& folder, const RunAccount& account) {
     walk_tree(folder, true, [&](const WalkEntry& entry) {
-        if (entry.status->st_uid == account.uid && entry.status->st_gid == account.gid) return true;
-        const std::string name(entry.name);
-        if (::fchownat(entry.folder.fd(), name.c_str(), account.uid, account.gid,
-                       AT_SYMLINK_NOFOLLOW) != 0)
-            throw_errno(join_path(folder, entry.path));
+        if (entry.type == DT_LNK) return true;
+        const struct stat& now = *entry.status;
+        const mode_t mode = (now.st_mode & 0777) | (entry.type == DT_DIR ? 0700 : 0400);
+        if (now.st_uid != account.uid || now.st_gid != account.gid || (now.st_mode & 0777) != mode)
+            entry.folder.give(std::string(entry.name), {account.uid, account.gid, mode});
         return true;
     });
 }
@@ -136,103 +136,60 @@ class WorkFolder {
   public:
     WorkFolder(const Job& job, const RunAccount& account) : WorkFolder(job) {
         const Ownership of_script{account.uid, account.gid, 0770};
-        const Folder states = make_for(OF_ROOT, owner_, "state");
-        std::atomic<uint64_t> entries = 0;
-        const TreeSize kept = measure_folders({folders.state}, &entries)[0];
-        // Empty files cost memory and room on the disk all the same: a copy would take as much again.
-        if (Room::exactly(kept.bytes) > JOB_STATE_MAX || entries > 100'000)
-            throw ValueError(
-                format("STATE_DIR is over its %s limit — clear it (delete/recreate "
-                       "the job) before it can run again",
-                       human(JOB_STATE_MAX)));
-        // Small files counted less once. What a job keeps since then may stay, and not grow.
-        most_state = std::max(JOB_STATE_MAX, kept.room);
-        make_for(of_script, states, job.id);
-        hand_over_state(folders.state, account);
-        work_on_a_copy();
+        make_for(of_script, make_for(OF_ROOT, owner_, "state"), job.id);
+        hand_over_state(folders.kept, account);
 
         const Folder run = owner_.below(name_);
-        make_for(of_script, run, "out");
-        make_for(of_script, run, "tmp");
+        for (const char* name : {"out", "tmp", "state"}) make_for(of_script, run, name);
         const Folder script = make_for({0, 0, 0755}, run, "script");
         script.replace(script_name(job), job_script_text(job));
         write_min_passwd(script, account);
     }
     ~WorkFolder() {
-        for (const std::string& folder : {name_, copy_}) try {
-                if (const Removed gone = owner_.remove_tree(folder); !gone)
-                    throw OsError(gone.error);
-            } catch (const std::exception& error) {
-                log_warning("scheduler: %s stays: %s", folder, error);
-            }
+        try {
+            if (const Removed gone = owner_.remove_tree(name_); !gone) throw OsError(gone.error);
+        } catch (const std::exception& error) {
+            log_warning("scheduler: %s stays: %s", name_, error);
+        }
     }
     WorkFolder(const WorkFolder&) = delete;
-
-    // Whether the script leaves no more than it may keep. What has no copy to go back to is gone then: it
-    // would grow from run to run.
-    bool state_fits() const {
-        if (measure_folders({folders.state})[0].room <= most_state) return true;
-        if (base_name(folders.state) != copy_) owner_.remove_tree(kept_);
-        return false;
-    }
 
     // What the script noted counts from here on, since its files are delivered. A script notes how far it
     // came: after any other end, also of the panel or the host, it would never make them again.
     void keep_state() const {
-        if (base_name(folders.state) != copy_) return;
+        const std::string state = join_path(name_, "state");
         try {
-            bool empty = true;
-            owner_.below(copy_).each([&](std::string_view, unsigned char) { empty = false; });
-            if (!empty) flush_disk(folders.state);
+            if (!owner_.below(state).list().empty()) flush_disk(folders.state);
             // At once: a power cut in between would leave none.
-            if (::renameat2(owner_.fd(), copy_.c_str(), owner_.fd(), kept_.c_str(),
+            if (::renameat2(owner_.fd(), state.c_str(), owner_.fd(), kept_.c_str(),
                             RENAME_EXCHANGE) == 0)
                 return;
             if (errno != EINVAL) throw_errno(kept_);
-            owner_.rename_over(kept_, join_path(name_, "state"));  // this disk can't
-            owner_.rename_over(copy_, kept_);
+            owner_.rename_over(kept_, join_path(name_, "old"));  // this disk can't
+            owner_.rename_over(state, kept_);
         } catch (const OsError& error) {  // the job may have been deleted meanwhile
             log_warning("scheduler: %s stays as it was: %s", kept_, error);
         }
     }
 
     RunFolders folders;
-    Room most_state;
 
   private:
     explicit WorkFolder(const Job& job)
         : owner_(folder_of_owner(job)),
           name_("job-" + hex(random_bytes(8))),
           kept_(join_path("state", job.id)) {
-        folders.state = job_state_dir(job.owner, job.id);
+        folders.kept = job_state_dir(job.owner, job.id);
         folders.run = join_path(owner_job_dir(job.owner), name_);
         folders.script = join_path(folders.run, "script");
         folders.out = join_path(folders.run, "out");
         folders.tmp = join_path(folders.run, "tmp");
+        folders.state = join_path(folders.run, "state");
         owner_.make(name_, 0700);
     }
 
-    // A script may leave what can't be copied, such as folders without end, and runs all the same.
-    void work_on_a_copy() {
-        const std::string copy = join_path(parent_path(folders.run), copy_);
-        std::string why;  // no more than the first complaints: each file can be one
-        const auto copied = run({"cp", "-a", folders.state, copy},
-                                {.env = {{"LC_ALL", "C"}}, .on_err = [&](std::string_view text) {
-                                     if (why.size() < 1000) why += text;
-                                 }});
-        if (copied.ok()) {
-            folders.state = copy;
-            return;
-        }
-        // Its files may not arrive there either, and what it notes of them would count all the same.
-        if (why.find(std::strerror(ENOSPC)) != why.npos)
-            throw ValueError("the disk is full: there is no room for a copy of STATE_DIR");
-        log_warning("scheduler: %s can't be copied: %s", folders.state, cut(valid_utf8(why), 200));
-        owner_.remove_tree(copy_);
-    }
-
     const Folder owner_;
-    const std::string name_, kept_, copy_ = name_ + "-state";
+    const std::string name_, kept_;
 };
 
 // --- The run ---
@@ -264,7 +221,7 @@ std::string transferred(const Job& job, const Delivered& delivered) {
 
 // Starts the script and waits for its end, or ends it.
 void execute(const Job& job, const RunAccount& account, const WorkFolder& work,
-             const std::optional<Room>& room, JobRun& result) {
+             const std::optional<Room>& room, const StateSize& most_state, JobRun& result) {
     const Limits limits = job_limits();
     const std::string unit = unit_name(job.id, result.started);
     if (const auto why = announce_unit(job.id, unit); !why.empty()) throw std::runtime_error(why);
@@ -282,7 +239,7 @@ void execute(const Job& job, const RunAccount& account, const WorkFolder& work,
         const RunGuard guard({.job = job,
                               .folders = work.folders,
                               .printed = printed,
-                              .most_state = work.most_state,
+                              .most_state = most_state,
                               .room = room});
         result.exit_code = run(sandbox_argv(unit, job, account, work.folders, limits),
                                {.timeout = std::chrono::seconds(limits.timeout_s + 30),
@@ -296,10 +253,10 @@ void execute(const Job& job, const RunAccount& account, const WorkFolder& work,
         unit_stop(unit);
         throw;
     }
-    if (timed_out) {
-        unit_stop(unit);
-        result.exit_code = 124;
-    }
+    // Also after a good end: it can have lost sight of a script that goes on, and whoever still has a file
+    // open would change it after its delivery.
+    unit_stop(unit);
+    if (timed_out) result.exit_code = 124;
     result.out = out.text();
     result.err = timed_out ? "timed out" : err.text();
     result.status = job_status(result.exit_code, unit_result(unit));
@@ -322,11 +279,12 @@ int carry_out(const Job& job, Trigger trigger, JobRun& result) {
              job.id, job.name, job.owner, account.name,
              trigger == Trigger::schedule ? "schedule" : "manual", job.allow_net ? "True" : "False",
              limits.timeout_s, limits.mem_mb, limits.cpu_pct);
-    execute(job, account, work, room, result);
+    const StateSize most_state = most_state_of(job);
+    execute(job, account, work, room, most_state, result);
 
     std::string why = withdraw_unit(job.id);
     // It may have filled its folder since the last look.
-    if (!work.state_fits() && why.empty()) why = state_exceeded();
+    if (why.empty()) why = check_state(work.folders.state, most_state);
     if (!why.empty()) {
         result.status = "error";
         add_line(result.err, "stopped: " + why);

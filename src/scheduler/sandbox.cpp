@@ -25,6 +25,7 @@ constexpr const char* JOB_MNT_SCRIPT = "/script";
 constexpr const char* JOB_MNT_OUT = "/output";
 constexpr const char* JOB_MNT_WORK = "/work";
 constexpr const char* JOB_MNT_STATE = "/state";
+constexpr const char* JOB_MNT_KEPT = "/kept";
 constexpr const char* DBUS_SYSTEM_SOCK = "/run/dbus/system_bus_socket";
 
 constexpr const char* PYTHON_VERSION = "3.13";  // of the appliance
@@ -61,6 +62,7 @@ void add_limits(Properties& unit, const Limits& limits) {
     unit.add("MemorySwapMax=0");
     unit.add("CPUQuota=%d%%", limits.cpu_pct);
     unit.add("TasksMax=%d", JOB_TASKS_MAX);
+    unit.add("TimeoutStartSec=%d", limits.timeout_s);
     unit.add("RuntimeMaxSec=%d", limits.timeout_s);
     unit.add("TimeoutStopSec=10");
     // For the service manager it is a success when somebody stops a unit. Half a file would then be
@@ -83,6 +85,12 @@ void add_fences(Properties& unit) {
     // through /proc, and memory that one leaves behind would stay for ever.
     unit.add("PrivateUsers=yes");
     unit.add("PrivateIPC=yes");
+    // One job could hand another its open folders, and change what root or a later run finds there. Only
+    // the internet's sockets are left, and pairs within a run. A ring could make others.
+    unit.add("RestrictAddressFamilies=AF_INET AF_INET6 AF_NETLINK");
+    unit.add("SystemCallFilter=~io_uring_setup:EPERM");
+    // Whoever takes all terminals keeps the host's administrator out.
+    unit.add("InaccessiblePaths=/dev/pts");
 }
 
 // Later mounts lie on top of earlier ones only where they are deeper: the order doesn't matter.
@@ -104,6 +112,12 @@ void add_mounts(Properties& unit, const RunFolders& folders) {
     unit.add("BindReadOnlyPaths=%s:%s", folders.script, JOB_MNT_SCRIPT);
     unit.add("BindPaths=%s:%s", folders.out, JOB_MNT_OUT);
     unit.add("BindPaths=%s:%s", folders.state, JOB_MNT_STATE);
+    // The script works on a copy, which it makes itself: with its own rights, and within its limits.
+    unit.add("BindReadOnlyPaths=%s:%s", folders.kept, JOB_MNT_KEPT);
+    unit.add(
+        "ExecStartPre=/bin/sh -c \"cp -a %s/. %s/ || "
+        "! echo The script did not begin: STATE_DIR could not be copied >&2\"",
+        JOB_MNT_KEPT, JOB_MNT_STATE);
     // Everything that a run writes lies where its limits count.
     for (const char* place : {JOB_MNT_WORK, "/tmp", "/var/tmp"})
         unit.add("BindPaths=%s:%s", folders.tmp, place);
@@ -120,8 +134,8 @@ void add_network(Properties& unit, const Job& job) {
     for (const std::string& own : global_ipv6_addrs()) denied.push_back(own + "/128");
     for (const std::string& address : denied) unit.add("IPAddressDeny=%s", address);
     // The box's ports are its services': whoever listens at one stops FTP for everybody, or takes the
-    // panel's place. A ring could ask for the same in another way.
-    unit.add("SystemCallFilter=~bind:EPERM listen:EPERM io_uring_setup:EPERM");
+    // panel's place.
+    unit.add("SystemCallFilter=~bind:EPERM listen:EPERM");
 }
 
 std::vector<std::pair<std::string, std::string>> environment_of(const Job& job) {

@@ -44,10 +44,11 @@ struct RunAccount {
 RunAccount job_run_account(const Job& job, const std::string& output_folder, int slot);
 
 struct RunFolders {
-    std::string run;     // all but `state` lie in it
+    std::string run;     // all but `kept` lie in it
     std::string script;  // with the script and the account files
     std::string out, tmp;
-    std::string state;
+    std::string state;  // what the script keeps; `kept` is what earlier runs kept
+    std::string kept;
 };
 std::string script_name(const Job& job);  // in the script folder
 void write_min_passwd(const Folder& scripts, const RunAccount& account);

@@ -68,6 +68,11 @@ std::optional<WallTime> next_monthly(int dom, seconds time, WallTime after) {
     return {};
 }
 
+// A line for that job at that time.
+std::string turn_of(const Job& job) {
+    return format("%s %.0f\n", job.id, job.next_run.value_or(0));
+}
+
 }  // namespace
 
 Cron parse_cron(std::string_view expr) {
@@ -181,13 +186,19 @@ void job_reschedule(const std::string& id, double after) {
     });
 }
 
-void skip_missed_runs(double until, double since) {
+std::string jobs_due(double until) {
+    std::string due;
+    for (const Job& job : jobs_for())
+        if (job.enabled && job.next_run <= until) due += turn_of(job);
+    return due;
+}
+
+void skip_missed_runs(double until, const std::string& waiting) {
     // Others keep their time. It can't always be found again: 03:30 was put off to 04:30 when the
     // clocks jumped to 04:00.
-    for (const Job& job : jobs_for()) {
-        const double due = job.next_run.value_or(since);
-        if (job.enabled && since <= due && due <= until) job_reschedule(job.id);
-    }
+    for (const Job& job : jobs_for())
+        if (job.enabled && job.next_run <= until && waiting.find(turn_of(job)) == waiting.npos)
+            job_reschedule(job.id);
 }
 
 void follow_time_zone() {

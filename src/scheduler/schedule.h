@@ -40,9 +40,11 @@ bool is_over(const Job& job);
 // Stores when a job runs next, by its schedule as it is stored now. A one-time job without a next
 // run is switched off.
 void job_reschedule(const std::string& id, double after = now());
-// Nobody makes up for runs that were missed while none could begin: jobs that were due in that time
-// wait for their next one.
-void skip_missed_runs(double until = now(), double since = 0);
+// Nobody makes up for runs that were missed while none could begin: jobs that were due until then wait for
+// their next one. But those in `waiting`, which jobs_due() gave, still wait for a slot. Older settings that
+// were put back can't know who has run since: by the time alone, those jobs would run again.
+std::string jobs_due(double until);
+void skip_missed_runs(double until = now(), const std::string& waiting = "");
 
 // After the host's time zone has changed: 02:00 is at another time now.
 void follow_time_zone();

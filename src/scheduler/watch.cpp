@@ -1,7 +1,10 @@
 #include "scheduler/watch.h"
 
+#include <dirent.h>
 #include <sys/statvfs.h>
 
+#include <algorithm>
+#include <climits>
 #include <functional>
 #include <thread>
 
@@ -18,8 +21,10 @@ namespace zarn::scheduler {
 namespace {
 
 constexpr uint64_t JOB_OUT_MAX = 33554432;
-constexpr int64_t JOB_FREE_FLOOR = 536870912;  // less free space than this stops a run
-constexpr uint64_t JOB_FREE_FILES = 10000;     // or room for fewer files
+constexpr uint64_t JOB_STATE_MAX = 33554432;
+constexpr uint64_t STATE_ENTRIES_MAX = 100'000;  // of all jobs of an owner
+constexpr int64_t JOB_FREE_FLOOR = 536870912;    // less free space than this stops a run
+constexpr uint64_t JOB_FREE_FILES = 10000;       // or room for fewer files
 
 struct Free {
     uint64_t bytes = 0, files = 0;
@@ -49,19 +54,51 @@ std::string check_output_and_disk(const Watched& run, const std::optional<Free>&
 }
 
 std::string check_folders(const Watched& run) {
-    const auto sizes = measure_folders({run.folders.out, run.folders.tmp, run.folders.state});
+    const auto sizes = measure_folders({run.folders.out, run.folders.tmp});
     const Room produced = sizes[0].room + sizes[1].room;
     if (run.room && produced > *run.room)
         return format("would exceed the owner's storage quota (%s produced, %s free)",
                       human(produced), human(*run.room));
-    return sizes[2].room > run.most_state ? state_exceeded() : "";
+    return check_state(run.folders.state, run.most_state);
+}
+
+StateSize measure_state(const std::string& folder) {
+    StateSize size;
+    walk_tree(folder, true, [&](const WalkEntry& entry) {
+        size.entries++;
+        if (entry.type != DT_DIR) size.bytes += uint64_t(entry.status->st_size);
+        size.longest_path = std::max(size.longest_path, entry.path.size());
+        return true;
+    });
+    return size;
 }
 
 }  // namespace
 
-std::string state_exceeded() {
-    return format("STATE_DIR exceeded its %s limit (each file and folder counts at least 4 KB)",
-                  human(JOB_STATE_MAX));
+StateSize most_state_of(const Job& job) {
+    const StateSize kept = measure_state(job_state_dir(job.owner, job.id));
+    uint64_t all = kept.entries;
+    for (const Job& other : jobs_for(job.owner))
+        if (other.id != job.id) all += measure_state(job_state_dir(other.owner, other.id)).entries;
+    return {std::max(kept.bytes, JOB_STATE_MAX),
+            kept.entries + STATE_ENTRIES_MAX - std::min(all, STATE_ENTRIES_MAX),
+            PATH_MAX - 16};  // the next run copies it by whole paths
+}
+
+std::string check_state(const std::string& folder, const StateSize& most) {
+    const StateSize size = measure_state(folder);
+    if (size.bytes > most.bytes)
+        return format(
+            "STATE_DIR exceeded its %s limit: let the script delete there what it no "
+            "longer needs",
+            human(double(JOB_STATE_MAX)));
+    if (size.entries > most.entries)
+        return format(
+            "STATE_DIR exceeded the limit of %d files and folders for all jobs of an "
+            "owner: delete old ones, or note many things in one file",
+            STATE_ENTRIES_MAX);
+    return size.longest_path > most.longest_path ? "STATE_DIR holds folders too deep to be kept"
+                                                 : "";
 }
 
 RunGuard::RunGuard(const Watched& run) {
@@ -98,9 +135,10 @@ void PrintedText::add(std::string_view bytes) {
 
 std::string PrintedText::text() const {
     if (size_ <= JOB_LOG_MAX) return valid_utf8(last_);
-    const std::string text = valid_utf8(last_.substr(last_.size() - JOB_LOG_MAX));
+    constexpr size_t SHOWN = JOB_LOG_MAX - 100;  // the note has to fit, or the end would be cut
+    const std::string text = valid_utf8(last_.substr(last_.size() - SHOWN));
     const size_t line_end = text.find('\n');
-    return format("[…%s of earlier output dropped…]\n", human(double(size_ - JOB_LOG_MAX))) +
+    return format("[…%s of earlier output dropped…]\n", human(double(size_ - SHOWN))) +
            (line_end == text.npos ? text : text.substr(line_end + 1));
 }
 

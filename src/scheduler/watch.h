@@ -15,8 +15,17 @@
 
 namespace zarn::scheduler {
 
-constexpr Room JOB_STATE_MAX = Room::exactly(33554432);
-std::string state_exceeded();  // for people
+// What a job keeps in STATE_DIR from run to run.
+struct StateSize {
+    uint64_t bytes = 0;    // that its files hold
+    uint64_t entries = 0;  // files and folders: empty ones take the disk's places, too
+    size_t longest_path = 0;
+};
+// What a run of that job may leave. All jobs of its owner share the entries. What is over a limit already
+// may stay, and not grow.
+StateSize most_state_of(const Job& job);
+// Why a run has to end for what lies in that folder, "" when it may go on.
+std::string check_state(const std::string& folder, const StateSize& most);
 
 // The last of what a run prints.
 class PrintedText {
@@ -34,7 +43,7 @@ struct Watched {
     Job job;
     RunFolders folders;
     std::shared_ptr<std::atomic<uint64_t>> printed;
-    Room most_state;
+    StateSize most_state;
     std::optional<Room> room;  // left in the owner's quota when the run began
 };
 

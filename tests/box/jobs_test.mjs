@@ -93,6 +93,69 @@ for name in '${libraries.join(" ")}'.split()[::2]: print(name, version(name), en
     assert.equal((await result(acme)).status, "Success");
     assert.equal(inside("cat", "/storage/acme/long"), "whole\n");
   });
+  await t.test("two of one account hand each other nothing, and lead root nowhere", async () => {
+    // One lends its open folder and file. The other, wherever it gets such, puts a link in the place of a folder
+    // there, again and again, and goes on writing.
+    await start(acme, "thief", `import glob, os, socket
+folders, files = [], []
+try:
+    line = socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM)
+    line.setsockopt(socket.SOL_SOCKET, socket.SO_PASSCRED, 1)  # gives it a name by itself
+    line.setblocking(False)
+    try: line.connect('\\0nobody')
+    except OSError: line.setsockopt(socket.SOL_SOCKET, socket.SO_PASSCRED, 0)
+except OSError: pass
+open(os.environ['STATE_DIR'] + '/begun', 'w').close()
+while True:
+    try:
+        folder, file = socket.recv_fds(line, 9, 2)[1]
+        folders.append(f'/proc/self/fd/{folder}')
+        files.append(file)
+    except (NameError, OSError, ValueError): pass
+    for file in files: os.pwrite(file, b'changed', 0)
+    for place in folders + glob.glob('/proc/[0-9]*/root/state') + glob.glob('/proc/[0-9]*/fd/*'):
+        try:
+            os.rename(place + '/lent', place + '/away')
+            os.symlink('/etc', place + '/lent')
+            os.remove(place + '/lent')
+            os.rename(place + '/away', place + '/lent')
+        except OSError: pass
+`, { python: true, output: "— acme-nas", net: true });
+    await until("the thief never began", () => inside("find", "/storage/.zarn-jobs/acme", "-name", "begun"));
+    await start(acme, "lender", `import os, socket
+lent = os.environ['STATE_DIR'] + '/lent/'
+os.makedirs(lent, exist_ok=True)
+for name in os.listdir('/etc') + ['shadow']:
+    if name != 'shadow' and not os.path.isfile('/etc/' + name): continue
+    if not os.path.exists(lent + name): open(lent + name, 'w').write('x' * 100000)
+    if 'root:' in open(lent + name, errors='replace').read(): print('stolen:', name)
+report = open('report', 'w')
+report.write('as delivered')
+report.flush()
+try:
+    line = socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM)
+    line.setblocking(False)
+    for name in open('/proc/net/unix').read().split('@')[1:]:
+        try:
+            line.connect('\\0' + name.strip())
+            socket.send_fds(line, [b'x'], [os.open(os.environ['STATE_DIR'], 0), report.fileno()])
+        except OSError: pass
+except OSError: print('alone')
+`, { python: true, output: "— acme-nas", net: true });
+    for (let round = 0; round < 5; round++) {
+      if (round) {
+        await acme.goto("/scheduler");
+        await acme.locator(".job", { hasText: "lender" }).locator("text=Run now").click();
+        await acme.waitForURL("**/scheduler/runs/*");
+        await acme.waitForFunction((earlier) => document.querySelectorAll("td .pill").length > earlier, round);
+      }
+      const { status, out } = await result(acme);
+      assert.equal(status, "Success");
+      assert.match(out, /^alone\n\n\[scheduler\]/);
+    }
+    assert.equal(inside("sh", "-c", "cat /storage/acme/acme-nas/report*"), "as delivered".repeat(5));
+    inside("sh", "-c", "systemctl kill --signal=KILL 'vovirud-*'");
+  });
   await t.test("a script finds nothing of the host and of others, and can't end what they run", async () => {
     await start(rival, "mine", "echo secret >$STATE_DIR/begun\ncp $STATE_DIR/begun .\nsleep 4000\n");
     await until("the other job never began", () => sleeping(4000));
@@ -103,6 +166,7 @@ for name in '${libraries.join(" ")}'.split()[::2]: print(name, version(name), en
       cut -d: -f1 /etc/passwd
       grep -rlsw --exclude-dir=lists 'rival\\|rival-nas' /boot /etc /lib/systemd /media /mnt /opt /srv /usr/local /var
       kill -9 -1 2>/dev/null
+      python3 -c 'import os; os.openpty()' 2>/dev/null && echo terminal
       ipcmk -M 4096 >/dev/null && echo alone`);
     const { status, out } = await result(acme);
     assert.equal(status, "Success");

@@ -198,6 +198,14 @@ TEST_F(JobPages, WhatRunsOnceRunsInTheFuture) {
     EXPECT_EQ(acme.said(acme.submit(edit, "/scheduler/save", {{"script_text", "echo"}})),
               "Job saved.");
     EXPECT_TRUE(acme.submit(edit, "/scheduler/save", {{"enabled", "on"}}).has(over));
+    // Its run switched it off. Who chooses another time wants it again.
+    stored("UPDATE jobs SET next_run = NULL");
+    const Reply done = acme.get("/scheduler/edit/" + id);
+    acme.submit(done, "/scheduler/save", {{"script_text", "echo 2"}});
+    EXPECT_EQ(stored("SELECT enabled FROM jobs")->integer(), 0);
+    const std::string next = *local_time(now() + 86400 * 2, "%Y-%m-%d");
+    acme.submit(acme.get("/scheduler/edit/" + id), "/scheduler/save", {{"sched_date", next}});
+    EXPECT_EQ(stored("SELECT enabled FROM jobs")->integer(), 1);
 }
 
 TEST_F(JobPages, WhoWaitsForASlotIsNotPassed) {
@@ -242,20 +250,17 @@ TEST_F(JobPages, WhoWaitsForASlotStillWaitsAfterARestart) {
     acme.post("/scheduler/save", form({{"name", "a"}}));
     acme.post("/scheduler/save", form({{"name", "b"}}));
     panel.kill();
-    const double killed = now() - 600;
-    const std::string last_tick = "/run/zarnstorage-jobs";
-    replace_file(last_tick, "");
-    const timespec times[] = {{time_t(killed), 0}, {time_t(killed), 0}};
-    ::utimensat(AT_FDCWD, last_tick.c_str(), times, 0);
+    const double due = now() - 600;
     const auto next_run_of = [&](const char* name) {
         return stored(format("SELECT next_run FROM jobs WHERE name = '%s'", name))->real();
     };
-    set_next_run(killed - 60);
-    stored(format("UPDATE jobs SET next_run = %f WHERE name = 'b'", killed + 60));
+    set_next_run(due);
+    const std::string waits = stored("SELECT id FROM jobs WHERE name = 'a'")->text();
+    replace_file("/run/zarnstorage-jobs", format("%s %.0f\n", waits, due));
     panel.start();
     for (int i = 0; i < 200 && next_run_of("b") < now(); i++) ::usleep(50'000);
     EXPECT_GT(next_run_of("b"), now()) << "nobody makes up for what was due meanwhile";
-    EXPECT_LT(next_run_of("a"), killed);
+    EXPECT_NEAR(next_run_of("a"), due, 1);
 }
 
 TEST_F(JobPages, AnEditedJobDoesWhatItsFormSays) {

@@ -6,7 +6,6 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/mount.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 
@@ -225,38 +224,21 @@ TEST_F(Runs, FindTheirStateAgainWhateverAccountTheyGet) {
 
 TEST_F(Runs, GoOnWhateverTheyLeaveInTheirState) {
     CONFIG.set("job_timeout_s", 300);  // a busy host takes long for so many folders
-    const Job job =
-        add("cd $STATE_DIR; for i in $(seq 500); do mkdir -p 1234567890 && cd -P 1234567890; done");
-    for (int i = 0; i < 2; i++) EXPECT_EQ(start(job).status, "ok");
-    // It can't be copied, so there is nothing to go back to when it takes too much.
-    Job next = job;
-    next.script = "cd $STATE_DIR; seq 9000 | xargs touch";
-    job_update(next);
-    EXPECT_NE(start(next).err.find("STATE_DIR exceeded its 32.0 MB limit"), std::string::npos);
-    EXPECT_FALSE(exists(job_state_dir("alice", job.id)));
-    job_update(job);
-    EXPECT_EQ(start(job).status, "ok");
-}
-
-TEST_F(Runs, TakeNoMemoryFromThePanelWithWhatTheyLeave) {
-    // So deep that no file can be copied. Each would be a complaint of 16 KB.
-    const Job job = add(R"(python3 - <<'END'
-import os
-os.chdir(os.environ["STATE_DIR"])
-for i in range(15):
-    os.makedirs("\1a" * 127, exist_ok=True)
-    os.chdir("\1a" * 127)
-for i in range(8000): open(f"{i:05}" + "\1a" * 125, "w").close()
-END)");
-    const auto peak = [] {
-        rusage used{};
-        getrusage(RUSAGE_SELF, &used);
-        return used.ru_maxrss / 1024;
-    };
-    EXPECT_EQ(start(job).status, "ok");
-    const long before = peak();
-    EXPECT_EQ(start(job).status, "ok");
-    EXPECT_LT(peak() - before, 480) << "MB";
+    Job job = add("");
+    for (const auto& [script, err] : std::vector<std::pair<const char*, const char*>>{
+             {"cd $STATE_DIR; mkdir -p a/b; echo 1 >a/b/c; ln -s /etc/shadow a; chmod 0 a/b/c a/b "
+              "a",
+              ""},
+             {"cd $STATE_DIR; for i in $(seq 500); do mkdir 1234567890; cd -P 1234567890; done",
+              "STATE_DIR holds folders too deep to be kept"},
+             {"cat $STATE_DIR/a/b/c", ""}}) {
+        job.script = script;
+        job_update(job);
+        const JobRun result = start(job);
+        EXPECT_EQ(result.status, *err ? "error" : "ok") << script << result.err;
+        EXPECT_NE(result.err.find(err), std::string::npos) << result.err;
+    }
+    EXPECT_EQ(job_runs(job.id)[0].out, "1\n");
 }
 
 TEST_F(Runs, EndAsTheirScriptsDo) {
@@ -301,34 +283,50 @@ TEST_F(Runs, AreStoppedWhenTheyBreakALimit) {
 }
 
 TEST_F(Runs, KeepNoMoreThanTheyMay) {
-    const auto holds = [](const std::string& text, const char* part) {
-        return text.find(part) != text.npos;
+    CONFIG.set("job_timeout_s", 300);
+    const std::string mark =
+        "touch $OUTPUT_DIR/new; cd $STATE_DIR; "
+        "python3 -c 'import os; n = len(os.listdir()); [open(str(n + i), \"w\").close() for i in "
+        "range(%d)]'";
+    Job job = add(""), other = add("touch $STATE_DIR/a");
+    const std::string state = job_state_dir("alice", job.id);
+    struct Case {
+        std::string what, script, err;
+        size_t kept;
     };
-    Job job = add("");
-    for (const char* script : {"touch $STATE_DIR/kept", "truncate -s 40M $STATE_DIR/a",
-                               "cd $STATE_DIR; seq 9000 | xargs touch", "ls $STATE_DIR"}) {
+    const std::string files = "STATE_DIR exceeded the limit of 100000 files and folders";
+    const std::string bytes = "STATE_DIR exceeded its 32.0 MB limit";
+    for (const auto& [what, script, err, kept] : std::vector<Case>{
+             {"a mark for each file", format(mark, 20000), "", 20000},
+             {"the next day", format(mark, 20000), "", 40000},
+             {"the day after", format(mark, 20000), "", 60000},
+             {"without end", format(mark, 50000), files, 60000},
+             {"old ones go", "rm -r $STATE_DIR/*9", "", 54000},
+         }) {
         job.script = script;
         job_update(job);
         const JobRun result = start(job);
-        const bool small = holds(script, "kept") || holds(script, "ls");
-        EXPECT_EQ(result.status, small ? "ok" : "error") << script;
-        EXPECT_EQ(holds(result.err, "STATE_DIR exceeded its 32.0 MB limit"), !small) << result.err;
-        if (holds(script, "ls")) {
-            EXPECT_EQ(result.out, "kept\n");
-        }
+        EXPECT_EQ(result.status, err.empty() ? "ok" : "error") << what;
+        EXPECT_NE(result.err.find(err), std::string::npos) << what << result.err;
+        EXPECT_EQ(list_folder(state).size(), kept) << what;
     }
-    // Earlier versions counted small files for less. What jobs have kept since then may stay, and not grow.
-    const std::string state = job_state_dir("alice", job.id);
-    run({"sh", "-c", "cd " + state + "; seq 9000 | xargs touch"});
-    for (const char* status : {"ok", "error", "ok"}) {
-        job.script = status == std::string("ok") ? "rm $STATE_DIR/1; touch $STATE_DIR/1"
-                                                 : "touch $STATE_DIR/more";
+    EXPECT_TRUE(exists(at("alice/new (2)")));
+
+    // What a job has kept since other limits held may stay, and not grow. Its owner's others share them.
+    run({"truncate", "-s", "40M", join_path(state, "large")});
+    const auto runs_as = [&](const std::string& script, const std::string& err) {
+        job.script = script;
         job_update(job);
-        EXPECT_EQ(start(job).status, status);
-    }
-    replace_file(join_path(state, "a"), "");
-    ::truncate(join_path(state, "a").c_str(), 40 << 20);
-    EXPECT_TRUE(holds(start(job).err, "STATE_DIR is over its 32.0 MB limit"));
+        const JobRun result = start(job);
+        EXPECT_EQ(result.status, err.empty() ? "ok" : "error") << script << result.err;
+        EXPECT_NE(result.err.find(err), std::string::npos) << result.err;
+    };
+    runs_as("echo >$STATE_DIR/1", bytes);
+    runs_as("rm $STATE_DIR/large", "");
+    run({"sh", "-c", "cd " + state + "; seq 200000 250000 | xargs touch"});
+    EXPECT_NE(start(other).err.find(files), std::string::npos);
+    runs_as("cd $STATE_DIR; rm 1; touch 2 new", "");
+    runs_as("touch $STATE_DIR/newer", files);
     // Nothing that the panel keeps apart, either, where an administrator's job can reach it.
     const JobRun result = start("echo >bob.vault", {.owner = "root1"});
     EXPECT_NE(result.err.find("path is not accessible"), std::string::npos) << result.err;
@@ -353,28 +351,6 @@ TEST_F(Runs, LeaveRoomOnTheDiskForEverybodyElse) {
         EXPECT_NE(result.err.find(why), std::string::npos) << result.err;
         run({"umount", "-l", STORAGE_ROOT});
     }
-}
-
-// More of them than a copy should take again.
-TEST_F(Runs, LeaveRoomForFilesAlsoWhenTheyBegin) {
-    ASSERT_TRUE(run({"mount", "-t", "tmpfs", "-o", "nr_inodes=150000", "disk", STORAGE_ROOT}).ok());
-    make_folders(at("alice"));
-    const Job job = add("true");
-    const std::string state = job_state_dir("alice", job.id);
-    make_folders(state);
-    run({"sh", "-c", "cd " + state + "; seq 110000 | xargs touch"});
-    const auto free = [] {
-        struct statvfs disk {};
-        ::statvfs(STORAGE_ROOT.c_str(), &disk);
-        return disk.f_ffree;
-    };
-    auto begun = std::async(std::launch::async, [&] { return start(job).err; });
-    auto least = free();
-    while (begun.wait_for(std::chrono::milliseconds(5)) != std::future_status::ready)
-        least = std::min(least, free());
-    EXPECT_NE(begun.get().find("STATE_DIR is over its 32.0 MB limit"), std::string::npos);
-    EXPECT_GT(least, 30000u) << "what others could still store";
-    run({"umount", "-l", STORAGE_ROOT});
 }
 
 TEST_F(Runs, ThatCantBeginSayWhy) {
@@ -532,7 +508,9 @@ TEST_F(Runs, DontBeginWhereTheDiskHasNoRoomForACopyOfTheirState) {
     ASSERT_TRUE(run({"mount", "-o", few, STORAGE_ROOT}).ok());
     job.script = work + "exit 1";
     job_update(job);
-    EXPECT_NE(start(job).err.find("the disk is full"), std::string::npos);
+    const std::string err = start(job).err;
+    EXPECT_NE(err.find("No space left on device"), err.npos) << err;
+    EXPECT_TRUE(err.ends_with("did not begin: STATE_DIR could not be copied\n")) << err;
     ASSERT_TRUE(run({"mount", "-o", "remount,nr_inodes=90000", STORAGE_ROOT}).ok());
     job.script = work;
     job_update(job);
@@ -613,10 +591,16 @@ TEST_F(Runs, KeepTheTimeThatTheyGot) {
         EXPECT_TRUE(job->enabled) << cases[i].what;
         EXPECT_LT(*job->next_run, begun + 2 * DAY) << cases[i].what;
     }
-    const Job missed = add("echo", {.next_run = 1}), due = add("echo", {.next_run = begun - 5});
-    skip_missed_runs(begun - 10);
+    // Older settings that were put back show jobs as due that have run since.
+    const Job once{.sched_type = "once", .sched_date = yesterday, .next_run = begun - 80};
+    const Job due = add("echo", {.next_run = begun - 5}), waits = add("echo", once);
+    const std::string waiting = jobs_due(begun - 60);
+    const Job missed = add("echo", {.next_run = begun - 90}), ran = add("echo", once);
+    skip_missed_runs(begun - 10, waiting);
     EXPECT_GT(job_get(missed.id)->next_run, begun);
-    EXPECT_EQ(job_get(due.id)->next_run, due.next_run) << "it can run late";
+    EXPECT_FALSE(job_get(ran.id)->enabled);
+    for (const Job& job : {due, waits})
+        EXPECT_EQ(job_get(job.id)->next_run, job.next_run) << "it can run late";
 }
 
 TEST_F(Runs, BeginInTheOrderInWhichTheyBecameDue) {
