@@ -18,6 +18,7 @@
 #include "storage/groups.h"
 #include "storage/host_users.h"
 #include "storage/owners.h"
+#include "storage/paths.h"
 
 namespace zarn::storage {
 namespace {
@@ -113,7 +114,7 @@ std::string make_account(const json& account) {
     const uid_t former = user.id;
     if (is_taken(user.id)) user.id = free_number();
     // What lies there has the numbers of other people here: finish_homes() gives it to whoever lives there.
-    if (const std::string home = real_path(user.home);
+    if (const std::string home = real_path(user.home, leads_on);
         is_within(home, STORAGE_ROOT) &&
         (user.id != former || user.group != int_of(member(account, "group"))))
         db([&](Db& d) { d.run("INSERT INTO left_homes(user, home) VALUES(?, ?)", former, home); });
