@@ -61,7 +61,7 @@ bool is_folder(const std::string& path);
 bool is_file(const std::string& path);
 // Whether the disk below a folder refuses all changes. The rights don't always tell: one that its own
 // errors have closed may still grant them.
-bool is_on_read_only_disk(const std::string& folder);
+bool is_on_read_only_disk(const std::string& real_path);
 
 Fd open_file(const std::string& path, int flags, mode_t mode = 0644);  // adds O_CLOEXEC
 std::string path_of(const Fd& file);  // a path that leads to an open file, wherever it is now
