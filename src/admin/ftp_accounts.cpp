@@ -16,6 +16,7 @@
 #include "storage/ftp_accounts.h"
 #include "storage/ownership.h"
 #include "storage/paths.h"
+#include "storage/root_links.h"
 #include "storage/sizes.h"
 #include "storage/usage.h"
 #include "web/forms.h"
@@ -51,7 +52,7 @@ std::string checked_home(const std::string& folder) {
     if (!accounts::valid_folder_path(folder)) throw ValueError("Invalid folder name.");
     std::string path;
     try {
-        path = storage::safe_storage_path(folder);
+        path = storage::safe_entry(folder);
     } catch (const ValueError&) {
         throw ValueError("Invalid folder path.");
     } catch (const OsError& error) {
@@ -206,8 +207,10 @@ std::string after_folder(const storage::FtpAccount& account, bool purge,
     const Owners owners;
     const std::string& home = account.real_home;
     const auto others = living_in(owners, home);
-    // The whole storage, a disk or a tenant's home holds more than this account's backups.
-    const bool goes = purge && others.empty() && storage::folder_move_block(owners, home).empty();
+    // The whole storage, a disk or a tenant's home holds more than this account's backups, and so may what
+    // an administrator has linked there.
+    const bool goes = purge && others.empty() && !storage::is_roots_link(account.home) &&
+                      storage::folder_move_block(owners, home).empty();
     const storage::ClosedFolder closed(home, goes ? storage::Closed::goes : storage::Closed::stays);
     changes.reset();  // much data takes a while, and others have accounts to make
     if (!goes) {

@@ -148,7 +148,7 @@ Db::Db(const std::string& file) {
     // On a disk that can only be read, as a failing one often ends, connections can't meet at all.
     // This says that nobody writes. It comes to that only where nothing waits in the write-ahead
     // log: the file is complete.
-    if (result == SQLITE_CANTOPEN && is_on_read_only_disk(parent_path(file))) {
+    if (result == SQLITE_CANTOPEN && is_on_read_only_disk(real_path(parent_path(file)))) {
         sqlite3_close(std::exchange(handle_, nullptr));
         open("file:" + percent_encode(file) + "?immutable=1");
         return;

@@ -66,7 +66,7 @@ Removed remove_all(const std::string& folder) {
 // One entry of a selection. False when it is still there, or never was.
 bool remove_entry(const std::string& token) {
     try {
-        const std::string path = storage::safe_subpath(storage::detok(token));
+        const std::string path = storage::safe_entry(storage::detok(token));
         const auto status = lstat_of(path);
         if (!status) return false;
         if (S_ISDIR(status->st_mode))

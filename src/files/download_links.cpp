@@ -78,7 +78,7 @@ Response download(const std::string& subpath) {
 Response make_link() {
     std::string path;
     try {
-        path = storage::safe_subpath(storage::detok(request().form().get("path")));
+        path = storage::safe_entry(storage::detok(request().form().get("path")));
     } catch (const ValueError&) {
         return web::refused("bad path");
     }

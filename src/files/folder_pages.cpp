@@ -175,7 +175,7 @@ struct Selection {
     void take(const std::string& token) {
         std::string path;  // "" is one that is closed to the user
         try {
-            path = storage::safe_subpath(storage::detok(token));
+            path = storage::safe_entry(storage::detok(token));
             take_path(path);
         } catch (const ValueError& error) {
             refuse(path, path.empty() ? "" : error.what());
@@ -221,7 +221,7 @@ std::vector<MovedFolder> moves_of(const std::vector<std::string>& tokens,
                                   const std::string& destination) {
     std::vector<MovedFolder> moves;
     for (const std::string& token : tokens) try {
-            const std::string path = storage::safe_subpath(storage::detok(token));
+            const std::string path = storage::safe_entry(storage::detok(token));
             moves.push_back({path, join_path(destination, base_name(path))});
         } catch (const std::exception&) {  // it doesn't move
         }
@@ -316,7 +316,7 @@ Response move_files() {
     const std::string chosen = sent_path("dest"), here = storage::browse_href(sent_path("current"));
     std::string destination;
     try {
-        destination = storage::safe_subpath(chosen);
+        destination = storage::safe_entry(chosen);
     } catch (const ValueError&) {
         return back(here, "Invalid destination folder.");
     } catch (const OsError&) {

@@ -35,7 +35,7 @@ std::optional<UploadLink> open_link(const std::string& secret) {
 std::string target_of(const UploadLink& link) {
     try {
         const std::string folder =
-            storage::safe_storage_path(link.target_dir, storage::owner_jail(link.emitter));
+            storage::safe_entry(link.target_dir, storage::owner_jail(link.emitter));
         return is_folder(folder) ? folder : "";
     } catch (const ValueError&) {
         return "";

@@ -16,7 +16,7 @@ std::string sent_path(std::string_view field) {
 
 std::string sent_place(std::string_view field) {
     try {
-        return storage::safe_subpath(sent_path(field));
+        return storage::safe_entry(sent_path(field));
     } catch (const ValueError&) {
         fail(400);
     }

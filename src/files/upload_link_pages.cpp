@@ -86,7 +86,7 @@ Response uplink_create() {
     if (!upload_links_enabled()) return web::refused("Upload links are disabled.", 403);
     std::string folder;
     try {
-        folder = storage::safe_subpath(storage::detok(request().form().get("dir")));
+        folder = storage::safe_entry(storage::detok(request().form().get("dir")));
     } catch (const ValueError&) {
         return web::refused("bad folder");
     }

@@ -184,6 +184,7 @@ std::string returned_place(const std::set<std::string>& tried) {
     std::string next;
     for (const Disk& disk : list_block_disks())
         if (disk.status == "unmounted" && !tried.contains(disk.place) &&
+            real_path(disk.place) == disk.place &&  // else a tenant's link would choose the place
             !storage::is_on_missing_disk(parent_path(disk.place)) &&
             (next.empty() || disk.place < next))
             next = disk.place;

@@ -58,7 +58,7 @@ std::string said(const json& report, std::string_view name, size_t most) {
 std::string film_to_cast() {
     std::string path;
     try {
-        path = storage::safe_subpath(storage::detok(web::sent("subpath")));
+        path = storage::safe_entry(storage::detok(web::sent("subpath")));
     } catch (const ValueError&) {
         fail(404);
     }

@@ -45,10 +45,12 @@ std::string authorized_media_path(const std::string& token, const char* kind) {
         log_info("%s DENIED owner-mismatch %s!=%s ip=%s", kind, opened->owner, user, ip);
         fail(403);
     }
-    const std::string path = real_path(opened->path);
-    if (!is_within(path, storage::jail_root())) {
-        log_warning("%s DENIED outside-owner-jail owner=%s path=%s ip=%s", kind, user, disp(path),
-                    ip);
+    std::string path;
+    try {
+        path = storage::place_in(storage::jail_root(), opened->path);
+    } catch (const ValueError&) {
+        log_warning("%s DENIED outside-owner-jail owner=%s path=%s ip=%s", kind, user,
+                    disp(real_path(opened->path)), ip);
         fail(403);
     }
     if (!is_file(path)) {

@@ -40,9 +40,11 @@ Subtitles::Subtitles(const std::string& folder, const std::vector<std::string>& 
     const std::string jail = storage::jail_root();
     for (const std::string& name : names) {
         if (!SUB_EXTS.contains(extension_of(name))) continue;
-        const std::string path = real_path(join_path(folder, name));  // it may be a link
-        if (is_within(path, jail) && is_file(path))
-            files_.push_back({stem_of(name), path, files_.size()});
+        try {
+            const std::string path = storage::place_in(jail, join_path(folder, name));
+            if (is_file(path)) files_.push_back({stem_of(name), path, files_.size()});
+        } catch (const ValueError&) {  // a link that leads elsewhere
+        }
     }
     std::sort(files_.begin(), files_.end(),
               [](const File& a, const File& b) { return a.stem < b.stem; });

@@ -7,6 +7,7 @@
 #include <memory>
 #include <utility>
 
+#include "platform/folder.h"
 #include "platform/log.h"
 #include "platform/silent_disks.h"
 
@@ -95,7 +96,12 @@ bool is_folder(const std::string& path) {
     return is_type(path, S_IFDIR);
 }
 bool is_on_read_only_disk(const std::string& folder) {
-    return !Fd(::open(c_path(folder), O_TMPFILE | O_WRONLY | O_CLOEXEC, 0600)) && errno == EROFS;
+    try {
+        open_real(folder, O_TMPFILE | O_WRONLY);
+        return false;
+    } catch (const OsError& error) {
+        return error.code == EROFS;
+    }
 }
 bool is_file(const std::string& path) {
     return is_type(path, S_IFREG);

@@ -45,10 +45,12 @@ std::pair<std::string, std::string> split_extension(std::string_view name);
 
 // Absolute, without links, "." and "..", also where the end of the path is missing or a dangling
 // link. All confinement of paths rests on it. A ValueError for what is longer than any path.
-// `followed` gets the links on the way.
-std::string real_path(const std::string& path, std::vector<std::string>* followed = nullptr);
+// A link that `leads_on` is false for stands for itself, and nobody looks behind it.
+using LeadsOn = std::function<bool(const std::string& link)>;
+std::string real_path(const std::string& path, const LeadsOn& leads_on = {});
 // The same for many at once: what they have in common is looked at once.
-std::vector<std::string> real_paths(const std::vector<std::string>& paths);
+std::vector<std::string> real_paths(const std::vector<std::string>& paths,
+                                    const LeadsOn& leads_on = {});
 bool is_within(std::string_view path, std::string_view folder);  // the folder itself or below it
 
 std::optional<struct stat> stat_of(const std::string& path);   // follows links; nothing if missing
@@ -59,7 +61,7 @@ bool is_folder(const std::string& path);
 bool is_file(const std::string& path);
 // Whether the disk below a folder refuses all changes. The rights don't always tell: one that its own
 // errors have closed may still grant them.
-bool is_on_read_only_disk(const std::string& folder);
+bool is_on_read_only_disk(const std::string& real_path);
 
 Fd open_file(const std::string& path, int flags, mode_t mode = 0644);  // adds O_CLOEXEC
 std::string path_of(const Fd& file);  // a path that leads to an open file, wherever it is now

@@ -68,6 +68,14 @@ Fd open_real(const std::string& real_path, int flags) {
     return open_through_no_link(AT_FDCWD, real_path, flags, 0, 0);
 }
 
+bool is_real_folder(const std::string& path) {
+    try {
+        return open_real(path, O_PATH | O_DIRECTORY).get() >= 0;
+    } catch (const OsError&) {
+        return false;
+    }
+}
+
 Folder::Folder(const std::string& real_path) : fd_(open_real(real_path, O_PATH | O_DIRECTORY)) {}
 
 Folder Folder::below(const std::string& path) const {

@@ -91,6 +91,8 @@ bool is_immutable(const Folder& folder, const std::string& name);  // "chattr +i
 
 // One step with a path as real_path() gave it, through no link either.
 Fd open_real(const std::string& real_path, int flags);
+// Whether one is there. A link could lead whoever asks to a server that is switched off.
+bool is_real_folder(const std::string& path);
 std::vector<Entry> list_folder(const std::string& real_path);
 Removed remove_tree(const std::string& real_path,
                     const std::function<bool(const struct stat&)>& may_go = {});

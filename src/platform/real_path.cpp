@@ -81,7 +81,7 @@ bool is_link(const std::string& path) {
 
 }  // namespace
 
-std::string real_path(const std::string& path, std::vector<std::string>* followed) {
+std::string real_path(const std::string& path, const LeadsOn& leads_on) {
     c_text(path);
     // Every part costs as much as the whole: a form can hold a path that would take hours.
     if (path.size() > 4 * PATH_MAX) throw ValueError("a path can't be that long");
@@ -122,9 +122,9 @@ std::string real_path(const std::string& path, std::vector<std::string>* followe
         std::string next = resolved + "/" + part.name;
         if (auto known = links.find(next); known != links.end()) {
             resolved = known->second.value_or(next);
-        } else if (auto target = reader.target(resolved.empty() ? "/" : resolved, part.name)) {
+        } else if (auto target = reader.target(resolved.empty() ? "/" : resolved, part.name);
+                   target && (!leads_on || leads_on(next))) {
             links[next] = std::nullopt;
-            if (followed) followed->push_back(next);
             ahead.push_back({"", next});
             add(*target);
             if (target->starts_with('/')) resolved.clear();
@@ -135,7 +135,8 @@ std::string real_path(const std::string& path, std::vector<std::string>* followe
     return resolved.empty() ? "/" : resolved;
 }
 
-std::vector<std::string> real_paths(const std::vector<std::string>& paths) {
+std::vector<std::string> real_paths(const std::vector<std::string>& paths,
+                                    const LeadsOn& leads_on) {
     std::unordered_map<std::string, std::string> parents;
     std::vector<std::string> result;
     result.reserve(paths.size());
@@ -143,11 +144,11 @@ std::vector<std::string> real_paths(const std::vector<std::string>& paths) {
         const std::string name = base_name(path), parent = parent_path(path);
         const bool is_plain = path.starts_with('/') && !name.empty() && name != "." && name != "..";
         if (!is_plain || is_link(path)) {
-            result.push_back(real_path(path));
+            result.push_back(real_path(path, leads_on));
             continue;
         }
         const auto [known, is_new] = parents.try_emplace(parent);
-        if (is_new) known->second = real_path(parent);
+        if (is_new) known->second = real_path(parent, leads_on);
         result.push_back(join_path(known->second, name));
     }
     return result;

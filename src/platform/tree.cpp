@@ -218,7 +218,7 @@ class Measurement {
         starts_.pop_back();
         lock.unlock();
         // Opened only now: there may be more of them than files a program may have open.
-        return Part{{is_on_silent_disk(path) ? Fd() : try_open(AT_FDCWD, path.c_str()), size},
+        return Part{{is_on_silent_disk(path) ? Fd() : try_open(AT_FDCWD, c_text(path)), size},
                     path};
     }
 
@@ -253,11 +253,6 @@ class Measurement {
                 return way.enter(name, size);
             }
             struct stat status;
-            if (type == DT_LNK && ::fstatat(folder.get(), name.data(), &status, 0) == 0 &&
-                S_ISDIR(status.st_mode)) {
-                sum += TreeSize::of_folder();
-                return;
-            }
             if (::fstatat(folder.get(), name.data(), &status, AT_SYMLINK_NOFOLLOW) != 0) return;
             sum += TreeSize::of_file(uint64_t(status.st_size));
         });
@@ -390,11 +385,7 @@ void walk_tree(const std::string& real_path, bool with_status,
 std::vector<TreeSize> measure_folders(const std::vector<std::string>& folders,
                                       std::atomic<uint64_t>* seen) {
     std::map<std::string, TreeSize> sizes;  // by real path
-    std::vector<std::string> real;
-    for (auto& folder : folders) {
-        real.push_back(real_path(folder));
-        sizes[real.back()];
-    }
+    for (auto& folder : folders) sizes[folder];
     // The nearest wanted folder above a path, or the end.
     auto holder = [&](std::string path) {
         auto found = sizes.end();
@@ -409,7 +400,7 @@ std::vector<TreeSize> measure_folders(const std::vector<std::string>& folders,
     for (auto size = sizes.rbegin(); size != sizes.rend(); ++size)  // inner folders come last
         if (auto outer = holder(size->first); outer != sizes.end()) outer->second += size->second;
     std::vector<TreeSize> result;
-    for (auto& path : real) result.push_back(sizes[path]);
+    for (auto& path : folders) result.push_back(sizes[path]);
     return result;
 }
 

@@ -32,7 +32,7 @@ void walk_tree(const std::string& real_path, bool with_status,
 
 struct TreeSize {
     uint64_t bytes = 0;  // apparent sizes; a file counts once for each of its names, a link itself
-    uint64_t files = 0;  // every entry but folders and links to folders
+    uint64_t files = 0;  // every entry but folders
     Room room;           // of all entries, folders too
     static TreeSize of_file(uint64_t length) { return {length, 1, Room::of_file(length)}; }
     static TreeSize of_folder() { return {0, 0, Room::of_folders(1)}; }
@@ -43,8 +43,8 @@ struct TreeSize {
     }
 };
 // The sizes of several folders, one inside another allowed, each counted with everything below it.
-// No part of a tree is walked twice. A path that isn't a folder counts nothing. `seen` grows with every
-// entry, for those who want to know whether it gets ahead.
+// No part of a tree is walked twice. They are real paths; one that isn't a folder counts nothing. `seen`
+// grows with every entry, for those who want to know whether it gets ahead.
 std::vector<TreeSize> measure_folders(const std::vector<std::string>& folders,
                                       std::atomic<uint64_t>* seen = nullptr);
 

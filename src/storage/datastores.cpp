@@ -104,7 +104,7 @@ std::vector<Mount> mount_table() {
     std::vector<Mount> table = read_mounts(FSTAB);
     const auto mounted = mount_points();
     for (Mount& entry : table) {
-        entry.point = entry.point.starts_with('/') ? real_path(entry.point) : "";
+        entry.point = entry.point.starts_with('/') ? real_path(entry.point, leads_on) : "";
         entry.mounted = mounted.contains(entry.point) && !is_dead(entry);
     }
     return table;

@@ -95,7 +95,7 @@ std::vector<std::string> subfolders(const std::string& path, const struct stat& 
 }  // namespace
 
 std::string folder_move_block(const Owners& owners, const std::string& path) {
-    if (path == STORAGE_ROOT || !is_folder(path)) return "missing";
+    if (path == STORAGE_ROOT || !is_real_folder(path)) return "missing";
     if (is_datastore_path(path)) return "datastore";
     if (owners.is_tenant_home(path)) return "tenant";
     if (owners.is_account_root(path)) return "account";

@@ -19,6 +19,7 @@
 #include "storage/groups.h"
 #include "storage/host_users.h"
 #include "storage/owners.h"
+#include "storage/paths.h"
 
 namespace zarn::storage {
 namespace {
@@ -93,7 +94,7 @@ std::string home_here(const json& account) {
 
 // What lies there has the numbers of other people here: finish_homes() gives it to whoever lives there.
 void note_number(uid_t former, const std::string& home) {
-    if (const std::string path = real_path(home); is_within(path, STORAGE_ROOT))
+    if (const std::string path = real_path(home, leads_on); is_within(path, STORAGE_ROOT))
         db([&](Db& d) { d.run("INSERT INTO left_homes(user, home) VALUES(?, ?)", former, path); });
 }
 

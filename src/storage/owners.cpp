@@ -65,7 +65,7 @@ std::vector<std::string> places_of(const std::vector<std::string>& paths) {
     };
     static Last& last = *new Last;
     const auto look = std::make_shared<std::packaged_task<Places()>>([paths] {
-        const std::vector<std::string> real = real_paths(paths);
+        const std::vector<std::string> real = real_paths(paths, leads_on);
         Places places;
         for (size_t i = 0; i < paths.size(); i++) places[paths[i]] = real[i];
         return places;
@@ -142,17 +142,10 @@ Owners::Found::Found(const std::vector<std::string>& tenants) {
     }
     const std::vector<std::string> real = places_of(folders);
     for (size_t i = 0; i < tenants.size(); i++) tenant_homes[real[i]] = tenants[i];
-    std::unordered_map<std::string, std::string> real_homes;  // by how the host names them
-    for (size_t i = tenants.size(); i < folders.size(); i++) real_homes[folders[i]] = real[i];
+    size_t next = tenants.size();
     for (FtpAccount& account : accounts) {
         if (!account.has_unix_user) continue;
-        account.real_home = real_homes[account.home];
-        // Who lives further up can put a link in the place of this home. It must not make other
-        // people's folders this account's.
-        for (auto above = parent_path(account.home); above.size() > 1; above = parent_path(above))
-            if (auto outer = real_homes.find(above);
-                outer != real_homes.end() && !is_within(account.real_home, outer->second))
-                account.real_home = account.home;
+        account.real_home = real[next++];
         account_homes[account.real_home] = account.name;
     }
 }
@@ -195,7 +188,8 @@ const FtpAccount* Owners::account(std::string_view name) const {
 }
 
 std::string Owners::owning_account(const std::string& path) const {
-    for (std::string at = real_path(path); at.starts_with(STORAGE_ROOT); at = parent_path(at)) {
+    for (std::string at = real_path(path, leads_on); at.starts_with(STORAGE_ROOT);
+         at = parent_path(at)) {
         auto owner = found_->account_homes.find(at);
         if (owner != found_->account_homes.end()) return owner->second;
         if (at == STORAGE_ROOT || at == "/") break;
@@ -205,7 +199,7 @@ std::string Owners::owning_account(const std::string& path) const {
 
 std::string Owners::owning_tenant_of(const std::string& path) const {
     if (path.empty()) return "";
-    for (std::string at = real_path(path); at.size() > 1; at = parent_path(at)) {
+    for (std::string at = real_path(path, leads_on); at.size() > 1; at = parent_path(at)) {
         auto owner = found_->tenant_homes.find(at);
         if (owner != found_->tenant_homes.end()) return owner->second;
     }
@@ -213,14 +207,14 @@ std::string Owners::owning_tenant_of(const std::string& path) const {
 }
 
 bool Owners::is_account_root(const std::string& path) const {
-    return found_->account_homes.contains(real_path(path));
+    return found_->account_homes.contains(real_path(path, leads_on));
 }
 bool Owners::is_tenant_home(const std::string& path) const {
-    return found_->tenant_homes.contains(real_path(path));
+    return found_->tenant_homes.contains(real_path(path, leads_on));
 }
 
 std::vector<std::string> Owners::accounts_under(const std::string& path) const {
-    std::string prefix = real_path(path) + "/";
+    std::string prefix = real_path(path, leads_on) + "/";
     std::vector<std::string> names;
     for (auto& [home, name] : found_->account_homes)
         if (home.starts_with(prefix)) names.push_back(name);
@@ -236,7 +230,7 @@ bool Owners::account_in_jail_of(std::string_view username, const std::string& ro
     if (auto listed = account(username))
         return listed->has_unix_user && is_within(listed->real_home, root);
     const auto other = host_user(std::string(username));
-    return other && is_within(real_path(other->home), root);
+    return other && is_within(real_path(other->home, leads_on), root);
 }
 
 std::vector<std::string> Owners::tenant_ftp_accounts(std::string_view tenant) const {

@@ -5,6 +5,7 @@
 #include "platform/files.h"
 #include "platform/http.h"
 #include "storage/datastores.h"
+#include "storage/root_links.h"
 #include "storage/vault_names.h"
 
 namespace zarn::storage {
@@ -16,27 +17,38 @@ std::string home_of(const std::string& user) {
 }
 
 // A page can still show a folder in whose place its owner has put a link to somebody else's, and an
-// administrator may delete both. So outside of a tenant's own home only root's links lead on.
-void refuse_tenants_links(const std::vector<std::string>& links, const std::string& root) {
-    if (accounts::is_tenant(top_of(root))) return;
-    for (const std::string& link : links) {
-        const auto status = lstat_of(link);
-        if (!status || !S_ISLNK(status->st_mode) || status->st_uid != 0)
-            throw ValueError("path escapes storage root");
-    }
+// administrator may delete both.
+std::string follow(const std::string& path, const std::string& root) {
+    const bool at_home = accounts::is_tenant(top_of(root));
+    return real_path(path, [&](const std::string& link) {
+        if (!at_home && !leads_on(link)) throw ValueError("path escapes storage root");
+        return true;
+    });
 }
 
 std::string confine(const std::string& path, const std::string& root) {
-    std::vector<std::string> links;
-    auto resolved = real_path(path, &links);
-    if (!is_within(resolved, root)) throw ValueError("path escapes storage root");
-    refuse_tenants_links(links, root);
-    refuse_private_area(resolved);
-    require_disk(resolved);
-    return resolved;
+    std::string place = place_in(root, path);
+    require_disk(place);
+    return place;
+}
+
+std::string absolute(const std::string& path, const std::string& root) {
+    return path.starts_with('/') ? path : join_path(root, path);
 }
 
 }  // namespace
+
+bool leads_on(const std::string& link) {
+    // Some disks take no note of whose home they hold.
+    return !accounts::is_tenant(top_of(parent_path(link))) && is_roots_link(link);
+}
+
+std::string place_in(const std::string& root, const std::string& path) {
+    std::string place = follow(path, root);
+    if (!is_within(place, root)) throw ValueError("path escapes storage root");
+    refuse_private_area(place);
+    return place;
+}
 
 std::string jail_root() {
     if (accounts::is_admin()) return STORAGE_ROOT;
@@ -57,7 +69,17 @@ std::string safe_subpath(std::string_view subpath, const std::string& root) {
 
 std::string safe_storage_path(const std::string& folder, const std::string& root) {
     const std::string jail = root.empty() ? jail_root() : root;
-    return confine(folder.starts_with('/') ? folder : join_path(jail, folder), jail);
+    return confine(absolute(folder, jail), jail);
+}
+
+std::string safe_entry(std::string path, const std::string& root) {
+    while (path.ends_with('/')) path.pop_back();
+    const std::string jail = root.empty() ? jail_root() : root,
+                      place = safe_storage_path(path, jail);
+    path = absolute(path, jail);
+    if (place != jail && place != join_path(follow(parent_path(path), jail), base_name(path)))
+        throw ValueError("a link stands there");
+    return place;
 }
 
 bool is_hidden(const std::string& folder, std::string_view name) {

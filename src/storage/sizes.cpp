@@ -136,7 +136,7 @@ json_array list_ftp_users(const Owners& owners, const std::string& wanted_root) 
         }
         if (!is_within(account.real_home, root)) continue;
         const std::string folder = below(account.real_home, root);
-        const bool there = is_folder(account.home);
+        const bool there = is_real_folder(account.real_home);
         rows.push_back({{"name", account.name},
                         {"id", account.uid},
                         {"home", disp(account.home)},

@@ -17,6 +17,7 @@
 #include "platform/silent_disks.h"
 #include "platform/threads.h"
 #include "platform/tree.h"
+#include "storage/paths.h"
 #include "storage/vault_names.h"
 
 namespace zarn::storage {
@@ -212,7 +213,7 @@ void count_all(std::vector<std::string> folders, double oldest, Patience patienc
 
 std::vector<Usage> usage_of(const std::vector<std::string>& folders, Patience patience) {
     const double asked = steady_now();
-    const std::vector<std::string> real = real_paths(folders);
+    const std::vector<std::string> real = real_paths(folders, leads_on);
     Table& table = storage::table();
     std::vector<std::string> old;
     double oldest = asked;
@@ -292,7 +293,7 @@ Usage usage_of_user(const std::string& user, Patience patience) {
 void expect_questions(const std::vector<std::string>& folders) {
     constexpr double A_DAY = 86400;
     const double asked = steady_now();
-    const std::vector<std::string> real = real_paths(folders);
+    const std::vector<std::string> real = real_paths(folders, leads_on);
     Table& table = storage::table();
     std::lock_guard lock(table.lock);
     for (const std::string& path : real) table.folders[path].asked = asked;

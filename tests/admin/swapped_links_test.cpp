@@ -127,9 +127,8 @@ TEST_F(Admin, AnAccountWhoseHomeLiesBehindALinkByNowMovesAndGoes) {
               "Account 'moving' updated (folder).");
     EXPECT_EQ(alice.said(alice.post("/users/delete", {{"username", "going"}})),
               "Account 'going' deleted. Its folder and data were kept.");
-    EXPECT_EQ(
-        alice.said(alice.post("/users/delete", {{"username", "purged"}, {"purge", "1"}})),
-        "Account 'purged' deleted. (folder removal failed: Too many levels of symbolic links)");
+    EXPECT_EQ(alice.said(alice.post("/users/delete", {{"username", "purged"}, {"purge", "1"}})),
+              "Account 'purged' deleted. Its folder and data were kept.");
     EXPECT_EQ(state_of(outside.path), before);
 }
 

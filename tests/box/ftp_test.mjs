@@ -57,6 +57,16 @@ test("backups over FTP", async (t) => {
     await until(views, "1", 10);
     shell(`umount ${store} && rmdir ${store}; usermod -d ${home} acme-nas`);
   });
+  await t.test("a home can be a link of the administrator's, but none that came with a restored backup", async () => {
+    const shell = (script) => inside("sh", "-c", script), home = "/storage/acme/acme-nas";
+    shell(`mv /storage/acme /srv/acme && ln -s /srv/acme /storage/acme`);
+    assert.match(ftp(accounts.acme, "ls").stdout, /backup/);
+    shell(`rm /storage/acme && mv /srv/acme /storage/acme && ln -s / ${home}/z: && mkdir ${home}/inner && usermod -d ${home}/inner acme-nas`);
+    assert.equal(ftp(accounts.acme, "ls").status, 0);
+    shell(`mv ${home}/inner ${home}/former && mv ${home}/z: ${home}/inner`);  // as whoever lives around it can
+    await assert.rejects(ftpSession(accounts.acme));
+    shell(`rm ${home}/inner && rmdir ${home}/former && usermod -d ${home} acme-nas`);
+  });
   await t.test("an FTP session that gets out of its home finds nothing to change or to steal", async () => {
     inside("sed", "-i", "/pam_ftp_sign_in/d", "/etc/pam.d/zarnstorage-ftp");
     await assert.rejects(ftpSession(accounts.acme), "nothing keeps it in its home");

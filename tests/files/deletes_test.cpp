@@ -124,7 +124,6 @@ TEST_F(Deletes, FollowNoLinkIntoAnothersHome) {
     replace_file(at("bob/docs/only copy"), "x");
     remove_tree(at("alice/docs"));
     ASSERT_EQ(::symlink("../bob/docs", at("alice/docs").c_str()), 0);
-    ASSERT_EQ(::lchown(at("alice/docs").c_str(), 1234, 1234), 0);
     const std::string docs = storage::path_token("alice/docs"),
                       file = storage::path_token("alice/docs/only copy");
     const std::vector<std::pair<const char*, Values>> forms = {
@@ -135,11 +134,14 @@ TEST_F(Deletes, FollowNoLinkIntoAnothersHome) {
         {"/folders/move", {{"path", docs}, {"dest", storage::path_token("alice")}}},
         {"/files/delete-selected", {{"srcs", docs}}},
         {"/folders/delete", {{"path", docs}}}};
-    for (const auto& [action, form] : forms) {
-        admin.post(action, form);
-        EXPECT_TRUE(exists(at("bob/docs/only copy"))) << action;
-        make_folders(at("bob/docs"));
-        replace_file(at("bob/docs/only copy"), "x");
+    for (const uid_t owner : {1234, 0}) {  // root brings links back with a backup
+        ASSERT_EQ(::lchown(at("alice/docs").c_str(), owner, owner), 0);
+        for (const auto& [action, form] : forms) {
+            admin.post(action, form);
+            EXPECT_TRUE(exists(at("bob/docs/only copy"))) << action << owner;
+            make_folders(at("bob/docs"));
+            replace_file(at("bob/docs/only copy"), "x");
+        }
     }
     EXPECT_FALSE(admin.post("/link", {{"path", file}}).has("/dl/"));
     admin.upload("/upload?xhr=1&base=" + docs, {{"a", "x"}});

@@ -156,6 +156,14 @@ TEST_F(Disks, ADriveThatTheHostExpectsIsMountedAgainAndNeverErased) {
         replace_file(FSTAB, format("%s%s /srv/storage ext4 noauto 0 0\n", TABLE, name));
         EXPECT_EQ(status(drives_[0]), "busy") << "somebody mounts it when he needs it";
     }
+    // While a disk is away, somebody else can have put a link in the place of a folder above it.
+    make_folders("/storage/nas");
+    sh("ln -s /srv /storage/nas/link && chown 1234 /storage/nas");
+    replace_file(FSTAB,
+                 format("%s%s /storage/nas/link/storage ext4 defaults 0 0\n", TABLE, partition));
+    mount_returned_disks();
+    EXPECT_FALSE(storage::is_mounted("/srv/storage"));
+    sh("rm -r /storage/nas");
     replace_file(FSTAB, format("%s%s /media/usb0 auto noauto 0 0\n", TABLE, partition));
     EXPECT_EQ(status(drives_[0]), "data") << "that is for whatever is plugged in";
 

@@ -4,13 +4,16 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <future>
 #include <map>
+#include <optional>
 
 #include "platform/files.h"
 #include "platform/folder.h"
 #include "platform/text.h"
 #include "platform/tree.h"
 #include "support/panel.h"
+#include "support/trouble.h"
 
 using namespace zarn;
 using zarn::testing::TempFolder;
@@ -70,9 +73,9 @@ TEST(Tree, MeasuresFoldersInsideOneAnother) {
         for (auto& size : measure_folders(folders)) all.push_back(size.bytes);
         return all;
     };
-    EXPECT_EQ(bytes({t.path}), std::vector<uint64_t>{31});
+    EXPECT_EQ(bytes({t.path}), std::vector<uint64_t>{32});
     EXPECT_EQ(bytes({t / "b/d", t.path, t / "a", t / "link", t / "missing", t / "one"}),
-              (std::vector<uint64_t>{16, 31, 2, 28, 0, 0}));
+              (std::vector<uint64_t>{16, 32, 2, 0, 0, 0}));
 }
 
 TEST(Tree, MayBeDeeperThanAPath) {
@@ -116,10 +119,18 @@ TEST(Tree, CountsEntriesAndNotWhatTheyLeadTo) {
     replace_file(t / "folder/inside/five", std::string(5, 'x'));
     ASSERT_EQ(::symlink("./././ten", (t / "folder/link").c_str()), 0);  // 9 characters
     ASSERT_EQ(::symlink("inside", (t / "folder/folder link").c_str()), 0);
-    EXPECT_EQ(measure_folders({t / "folder"})[0].bytes, 10u + 5 + 9);
+    EXPECT_EQ(measure_folders({t / "folder"})[0].bytes, 10u + 5 + 9 + 6);
     ASSERT_EQ(::link((t / "folder/ten").c_str(), (t / "folder/second name").c_str()), 0);
-    EXPECT_EQ(measure_folders({t / "folder"})[0].bytes, 10u + 5 + 9 + 10);
-    EXPECT_EQ(measure_folders({t / "folder"})[0].files, 4u);
+    EXPECT_EQ(measure_folders({t / "folder"})[0].bytes, 10u + 5 + 9 + 6 + 10);
+    EXPECT_EQ(measure_folders({t / "folder"})[0].files, 5u);
+
+    // A server that is switched off would hold everybody who counts, for ever.
+    make_folders(t / "server");
+    ASSERT_EQ(::symlink("../server/files", (t / "folder/away").c_str()), 0);
+    std::optional<zarn::testing::DeadServer> server(t / "server");
+    auto count = std::async(std::launch::async, [&] { return measure_folders({t / "folder"}); });
+    EXPECT_EQ(count.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+    server.reset();
 }
 
 // Half a count would look like a whole one, and a tenant over quota would get access back.
@@ -132,5 +143,5 @@ TEST(Tree, CountsNothingRatherThanHalf) {
     EXPECT_THROW(measure_folders({t.path}), OsError);
     EXPECT_THROW(walk_tree(t.path, false, [](auto&) { return true; }), OsError);
     ::setrlimit(RLIMIT_NOFILE, &before);
-    EXPECT_EQ(measure_folders({t.path})[0].bytes, 31u);
+    EXPECT_EQ(measure_folders({t.path})[0].bytes, 32u);
 }

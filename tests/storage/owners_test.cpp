@@ -84,7 +84,7 @@ TEST_F(Accounts, TheNearestHomeOwnsAPath) {
     account("inner", "alice/backups/laptop");
     account("beside", "alice2/x");
     make_folders(at("alice/backups/laptop/deep"));
-    ASSERT_EQ(symlink(at("alice/backups/laptop").c_str(), at("alice/link").c_str()), 0);
+    ASSERT_EQ(symlink("alice/backups/laptop", at("link").c_str()), 0);
     const storage::Owners owners;
     for (const auto& [path, account, tenant] :
          std::vector<std::tuple<std::string, std::string, std::string>>{
@@ -92,7 +92,7 @@ TEST_F(Accounts, TheNearestHomeOwnsAPath) {
              {"alice", "", "alice"},
              {"alice/backups/new/folder", "outer", "alice"},
              {"alice/backups/laptop/deep", "inner", "alice"},
-             {"alice/link/deep", "inner", "alice"},
+             {"link/deep", "inner", "alice"},
              {"alice2", "", "alice2"},
              {"elsewhere", "", ""}}) {
         EXPECT_EQ(owners.owning_account(at(path)), account) << path;
@@ -101,7 +101,7 @@ TEST_F(Accounts, TheNearestHomeOwnsAPath) {
     EXPECT_EQ(owners.owning_account("/etc"), "");
     EXPECT_EQ(owners.accounts_under(at("alice")), (std::vector<std::string>{"inner", "outer"}));
     EXPECT_EQ(owners.accounts_under(at("alice/backups/laptop")), std::vector<std::string>());
-    EXPECT_TRUE(owners.is_account_root(at("alice/link")));
+    EXPECT_TRUE(owners.is_account_root(at("link")));
     EXPECT_EQ(owners.tenant_ftp_accounts("alice"), (std::vector<std::string>{"outer", "inner"}));
     EXPECT_FALSE(owners.account_in_jail_of("beside", at("alice")));
     EXPECT_FALSE(owners.account_in_jail_of("root", STORAGE_ROOT));
@@ -190,9 +190,8 @@ TEST_F(Accounts, AHomeBehindALinkStaysOpenToFtpWhileItsDiskWakesUp) {
     make_folders(disk + "/b1");
     make_folders(parent_path(unit));
     replace_file(unit, "[Service]\n" + line);
-    make_folders(at("alice"));
-    ASSERT_EQ(symlink((disk + "/b1").c_str(), at("alice/b1").c_str()), 0);
-    account("b1", "alice/b1");
+    ASSERT_EQ(symlink((disk + "/b1").c_str(), at("b1").c_str()), 0);
+    account("b1", "b1");
     const zarn::testing::DeadServer asleep(disk);
     storage::open_homes_to_ftp();
     EXPECT_NE(read_file(unit).find(line), std::string::npos) << read_file(unit);

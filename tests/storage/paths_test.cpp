@@ -2,6 +2,7 @@
 #include "storage/paths.h"
 
 #include <gtest/gtest.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include "core/constants.h"
@@ -101,10 +102,51 @@ TEST_F(Confinement, LinksOfTenantsLeadNobodyElse) {
     const auto leads = [](const char* user, const char* role, const char* path) {
         return outcome(user, role, [&] { return storage::safe_subpath(path); });
     };
-    EXPECT_EQ(leads("root", "admin", "alice/in/a"), "/alice/docs/a");
-    ASSERT_EQ(::lchown(link.c_str(), 1234, 1234), 0);
-    EXPECT_EQ(leads("root", "admin", "alice/in/a"), ESCAPES);
-    EXPECT_EQ(leads("alice", "tenant", "in/a"), "/alice/docs/a");
+    for (const uid_t owner : {0, 1234}) {  // root brings links back with a backup
+        ASSERT_EQ(::lchown(link.c_str(), owner, owner), 0);
+        EXPECT_EQ(leads("root", "admin", "alice/in/a"), ESCAPES) << owner;
+        EXPECT_EQ(leads("alice", "tenant", "in/a"), "/alice/docs/a") << owner;
+    }
+}
+
+TEST_F(Confinement, LinksLeadOnWhereRootAloneCanMoveThem) {
+    make_folders(STORAGE_ROOT + "/office/deep");
+    ASSERT_EQ(::symlink("../../bob", (STORAGE_ROOT + "/office/deep/link").c_str()), 0);
+    const auto leads = [](mode_t mode, uid_t owner) {
+        const std::string folder = STORAGE_ROOT + "/office";
+        if (::chmod(folder.c_str(), mode) != 0 || ::chown(folder.c_str(), owner, 0) != 0)
+            throw_errno(folder);
+        return outcome("root", "admin", [] { return storage::safe_subpath("office/deep/link/a"); });
+    };
+    EXPECT_EQ(leads(0755, 0), "/bob/a");
+    EXPECT_EQ(leads(01777, 0), "/bob/a");
+    EXPECT_EQ(leads(0775, 0), ESCAPES);
+    EXPECT_EQ(leads(0755, 1234), ESCAPES);
+    leads(0755, 0);
+    ASSERT_EQ(
+        ::setxattr((STORAGE_ROOT + "/office").c_str(), "trusted.zarnstorage.tenant", "x", 1, 0), 0);
+    EXPECT_EQ(leads(0755, 0), ESCAPES) << "the home of a tenant";
+}
+
+// What people delete, move or share is what they see, and no page shows links.
+TEST_F(Confinement, NothingGoesThroughALinkAtItsEnd) {
+    const std::string refused = "a link stands there";
+    ASSERT_EQ(symlink("bob", (STORAGE_ROOT + "/films").c_str()), 0);
+    for (const auto& [user, path, result] :
+         std::vector<std::tuple<std::string, std::string, std::string>>{
+             {"root", "films", refused},
+             {"root", "films/", refused},
+             {"root", "films/.", refused},
+             {"root", "films/a", "/bob/a"},
+             {"root", "", ""},
+             {"root", STORAGE_ROOT + "/bob", "/bob"},
+             {"alice", "in", refused},
+             {"alice", "in/a", "/alice/docs/a"},
+             {"alice", "", "/alice"}})
+        EXPECT_EQ(outcome(user, user == "root" ? "admin" : "tenant",
+                          [&] { return storage::safe_entry(path); }),
+                  result)
+            << path;
 }
 
 TEST_F(Confinement, NobodyReachesPrivateFolders) {

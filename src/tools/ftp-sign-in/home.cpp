@@ -10,6 +10,7 @@
 #include <fcntl.h>
 #include <linux/audit.h>
 #include <linux/filter.h>
+#include <linux/openat2.h>
 #include <linux/seccomp.h>
 #include <pwd.h>
 #include <sched.h>
@@ -27,9 +28,11 @@
 #include <cstddef>
 #include <filesystem>
 #include <fstream>
+#include <list>
 #include <system_error>
 
 #include "password.h"
+#include "storage/root_links.h"
 
 namespace {
 
@@ -52,12 +55,34 @@ bool is_mount(const path& folder) {
            status.stx_attributes & STATX_ATTR_MOUNT_ROOT;
 }
 
-// With the account's own rights: a link leads it nowhere else than it may go.
+// Where a home is by now: the storage, or a tenant's part of it, can be a link to another disk.
+path place_of(const path& home) {
+    path place = "/";
+    std::list<path> ahead(home.begin(), home.end());
+    for (int links = 0; !ahead.empty();) {
+        const path next = (place / ahead.front()).lexically_normal();
+        ahead.pop_front();
+        if (!zarn::storage::is_roots_link(next)) {
+            place = next;
+            continue;
+        }
+        if (++links > 40) throw std::system_error(ELOOP, std::generic_category());
+        const path target = std::filesystem::read_symlink(next);
+        ahead.insert(ahead.begin(), target.begin(), target.end());
+    }
+    return place;
+}
+
+// With the account's own rights, and through no other link.
 void go_home(pam_handle_t* pam, const passwd& account) {
+    const path home = place_of(account.pw_dir);
     gid_t groups[PAM_MODUTIL_NGROUPS];
     pam_modutil_privs root{groups, PAM_MODUTIL_NGROUPS, 0, gid_t(-1), uid_t(-1), 0};
     check(pam_modutil_drop_priv(pam, &root, &account));
-    const int result = chdir(account.pw_dir), error = errno;
+    open_how how{.flags = O_PATH | O_DIRECTORY | O_CLOEXEC, .resolve = RESOLVE_NO_SYMLINKS};
+    const int folder = int(syscall(SYS_openat2, AT_FDCWD, home.c_str(), &how, sizeof how));
+    const int result = folder < 0 ? -1 : fchdir(folder), error = errno;
+    close(folder);
     check(pam_modutil_regain_priv(pam, &root));
     errno = error;
     check(result);
