@@ -54,7 +54,7 @@ std::optional<Room> room_in(const std::string& folder, const std::string& produc
         if (entry.type == DT_REG) {
             any = true;
             total += Room::of_file(uint64_t(entry.status->st_size));
-        } else if (entry.type == DT_DIR && !is_folder(join_path(folder, entry.path))) {
+        } else if (entry.type == DT_DIR && !is_real_folder(join_path(folder, entry.path))) {
             total += Room::of_folders(1);
         }
         return true;

@@ -34,10 +34,10 @@ bool is_way_of_others(const Owners& owners, const std::string& path, gid_t group
     });
 }
 
-// Those who share a home have one group, and it may write there: see share_home().
+// Those who share a home have one group, and it may write there: see settle_home().
 constexpr mode_t GROUP_WRITES = 0020;
 mode_t shared_bit(const FtpAccount& account) {
-    const auto home = stat_of(account.real_home);
+    const auto home = lstat_of(account.real_home);
     return home ? home->st_mode & GROUP_WRITES : 0;
 }
 
