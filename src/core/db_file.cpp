@@ -69,7 +69,8 @@ constexpr LateColumn LATE_COLUMNS[] = {{"jobs", "replace_same", "INTEGER"},
                                        {"jobs", "notify_fail", "INTEGER"},
                                        {"pw_devices", "epoch", "INTEGER"},
                                        {"pw_creds", "totp", "TEXT"},
-                                       {"upload_links", "pw_hash", "TEXT"}};
+                                       {"upload_links", "pw_hash", "TEXT"},
+                                       {"folder_moves", "mark", "TEXT"}};
 
 }  // namespace
 

@@ -1,6 +1,7 @@
 #include "host/disks.h"
 
 #include <algorithm>
+#include <set>
 
 #include "core/constants.h"
 #include "host/fstab.h"
@@ -146,19 +147,60 @@ void set_status(Disk& disk, const json& drive, const json_array& drives,
     if (system) disk.datastore.clear();
 }
 
+// File systems, RAIDs and the like that lie on several drives, by what they are called on each of them.
+std::set<std::string> sets_on(const json& drive, const std::vector<std::string>& volumes) {
+    std::set<std::string> sets;
+    for (const json* device : devices_of(drive)) {
+        const std::string kind = text_of(member(*device, "fstype"));
+        if (kind == "btrfs" || kind == "bcachefs" || kind.ends_with("_member"))
+            sets.insert(text_of(member(*device, "uuid")));
+        for (const std::string& volume : volumes)  // "/dev/sdb1 group", or without a group
+            if (const auto words = split_words(volume);
+                words.size() == 2 && words[0] == text_of(member(*device, "path")))
+                sets.insert(words[1]);
+    }
+    sets.erase("");
+    return sets;
+}
+
+// Only one of them may show where such a set belongs: the others are as little free as that drive.
+void protect_whole_sets(std::vector<Disk>& disks, const std::vector<std::set<std::string>>& sets,
+                        size_t taken) {
+    const auto is_free = [&](size_t disk) {
+        return disks[disk].status == "data" || disks[disk].status == "available";
+    };
+    if (is_free(taken)) return;
+    for (size_t i = 0; i < disks.size(); i++) {
+        if (!is_free(i) || std::ranges::none_of(sets[i], [&](const std::string& set) {
+                return sets[taken].contains(set);
+            }))
+            continue;
+        disks[i].status = disks[taken].status == "datastore" ? "busy" : disks[taken].status;
+        disks[i].place = disks[taken].place;
+        protect_whole_sets(disks, sets, i);  // it may hold a part of another set, too
+    }
+}
+
 }  // namespace
 
 std::vector<Disk> list_block_disks() {
     std::vector<Disk> disks;
+    std::vector<std::set<std::string>> sets;  // on each of them
     const json_array devices =
         block_devices({"lsblk", "-J", "-b", "-o",
                        "NAME,PATH,TYPE,SIZE,MODEL,MOUNTPOINT,FSTYPE,RM,RO,TRAN,SERIAL,UUID,LABEL,"
                        "PARTUUID,PARTLABEL"});
     auto table = storage::mount_table();
+    std::vector<std::string> volumes;
     try {
         std::erase_if(table, is_for_any_drive);
         if (!devices.empty())
             for (storage::Mount& entry : table) entry.device = device_named(entry.device);
+        if (!find_program("pvs").empty())
+            volumes = split(run({"pvs", "--noheadings", "-o", "pv_name,vg_name"},
+                                {.timeout = std::chrono::seconds(10)})
+                                .out,
+                            "\n");
     } catch (const std::exception& error) {  // then none is shown: it could be the customers'
         log_warning("disks: %s", error);
         return {};
@@ -184,7 +226,9 @@ std::vector<Disk> list_block_disks() {
         set_status(disk, device, devices, table);
         if (disk.status == "data") set_content(disk, device, devices, table);
         disks.push_back(std::move(disk));
+        sets.push_back(sets_on(device, volumes));
     }
+    for (size_t i = 0; i < disks.size(); i++) protect_whole_sets(disks, sets, i);
     return disks;
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -47,7 +48,13 @@ bool move_to(const std::string& real_path, const std::string& target);
 // Ends such a move to another disk, where a power cut came when the copy was whole: what is in the copy
 // goes from the old place.
 void finish_move(const std::string& real_path, const std::string& target);
-// Removes what a power cut left of such copies, in the background. Comes before the first of them.
-void remove_cut_copies();
+// Removes what a power cut left of such copies, in the background. Comes before the first of them. What
+// is away with its disk waits for the next time.
+void remove_cut_copies(bool (*is_away)(const std::string& real_path));
+
+// The first of "a.txt", "a (1).txt", "a (2).txt" and so on that `take` wants. One that is too long for a
+// disk is cut: where it comes from, letters counted, and not their bytes.
+std::string first_free(const std::string& name,
+                       const std::function<bool(const std::string&)>& take);
 
 }  // namespace zarn

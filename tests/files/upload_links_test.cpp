@@ -278,6 +278,32 @@ TEST_F(UploadLinks, CountAgainstTheQuotaOfTheirMaker) {
     EXPECT_FALSE(alice.get("/").has("Your FTP access is suspended"));
 }
 
+// Past it his own backups would be refused, too.
+TEST_F(UploadLinks, CountAgainstTheQuotaOfWhoseHomeTheyLeadTo) {
+    replace_file(at("alice/large"), "");
+    ASSERT_EQ(truncate(at("alice/large").c_str(), DEFAULT_QUOTA_GB * GB - 50'000), 0);
+    panel.kill();
+    db([](Db& d) {
+        d.run("UPDATE users SET quota_gb = ? WHERE username = 'alice'", DEFAULT_QUOTA_GB);
+    });
+    panel.start();
+    alice = panel.signed_in("admin");
+    const std::string link = make({{"dir", storage::path_token("alice/in")}});
+    EXPECT_EQ(send(link, "a.txt", std::string(60'000, 'x')), "400 quota");
+    EXPECT_EQ(send(link, "a.txt", std::string(200'000, 'x')), "413 quota");
+    const std::string large(60'000, 'x');
+    const auto place = [](const char* folder, const char* way = "") {
+        return "/upload?xhr=1&base=" + storage::path_token(folder) + "&relpath=" + way;
+    };
+    for (const std::string& to : {place("alice/in"), place("", "alice/in/a.txt")}) {
+        const Reply refused = alice.upload(to, {{"a.txt", large}});
+        EXPECT_TRUE(refused.has("would put the tenant who owns this folder over the limit"))
+            << refused.body;
+    }
+    EXPECT_EQ(alice.upload(place(""), {{"a.txt", large}}).status, 200);
+    EXPECT_TRUE(names_in("alice/in").empty());
+}
+
 // A link for little lets nobody fill the quota of its maker with empty files.
 TEST_F(UploadLinks, CountSmallFilesAsTheQuotaDoes) {
     const std::string link = make({{"max_mb", "1"}});
