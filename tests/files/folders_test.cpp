@@ -342,8 +342,8 @@ TEST_F(Folders, AreFollowedAfterAPowerCut) {
         const auto is_handed_over = [&] { return owner(at(target)).starts_with("nas:"); };
         ASSERT_FALSE(is_handed_over()) << "the cut came too late";
         if (exists(at(moved_file))) {  // as it is when the cut comes a moment earlier
-            replace_file(at(file), "x");
             run({"chown", "laptop", at(moved_file)});
+            run({"cp", "-a", at(moved_file), at(file)});
         }
         panel.start();
         for (const double end = steady_now() + 20; !is_handed_over() && steady_now() < end;)

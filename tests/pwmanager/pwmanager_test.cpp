@@ -317,7 +317,7 @@ TEST_F(PasswordManager, GivesTheVaultWhateverTheDiskRefuses) {
     };
     create(alice, "alice");
     const std::string token = token_of("alice");
-    ASSERT_EQ(put(token, "QUJD", 0).status, 200);
+    const json revision = put(token, "QUJD", 0).as_json().at("revision");
     const std::string ended = token_of("alice");  // by a new password, and not yet forgotten
     d.run("UPDATE pw_devices SET epoch = -1 WHERE token_hash = ?", hex(sha256(ended)));
     d.commit();
@@ -326,7 +326,7 @@ TEST_F(PasswordManager, GivesTheVaultWhateverTheDiskRefuses) {
                       R"( && cp -a "$0.old/." "$0")"));
     panel.start();
     EXPECT_FALSE(shell(R"(cat /dev/zero >"$0/backup")"));
-    EXPECT_EQ(put(token, "REVG", 1).status, 507);
+    EXPECT_EQ(put(token, "REVG", revision).status, 507);
     EXPECT_EQ(api("GET", "vault", token).as_json().at("blob"), "QUJD");
     panel.kill();
 
