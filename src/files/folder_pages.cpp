@@ -6,7 +6,6 @@
 #include <deque>
 #include <map>
 #include <memory>
-#include <thread>
 
 #include "accounts/users.h"
 #include "accounts/validate.h"
@@ -16,7 +15,6 @@
 #include "files/deletes.h"
 #include "files/job_paths.h"
 #include "files/sent_paths.h"
-#include "platform/clock.h"
 #include "platform/crypto.h"
 #include "platform/files.h"
 #include "platform/log.h"
@@ -386,15 +384,10 @@ void finish_moves() {
         closed->emplace_back(note.target, storage::Closed::stays);
     }
     start_thread("folder-moves", [notes, closed] {
-        const double end = steady_now() + 600;  // for late disks; then people go on with what they have
         for (const MoveNote& note : notes) {
-            const auto is_away = [&] {
-                return storage::is_away(note.source) || storage::is_away(note.target);
-            };
-            while (is_away() && steady_now() < end)
-                std::this_thread::sleep_for(std::chrono::seconds(1));
             try {
-                if (!is_away()) finish(note);
+                if (storage::comes_soon(note.source) && storage::comes_soon(note.target))
+                    finish(note);
             } catch (const std::exception& error) {
                 log_error("%s stays half moved: %s", disp(note.source), error);
             }

@@ -554,17 +554,17 @@ void finish_move(const std::string& real_path, const std::string& target) {
     flush_removal(place);
 }
 
-void remove_cut_copies(bool (*is_away)(const std::string&)) {
+void remove_cut_copies(bool (*comes_soon)(const std::string&)) {
     const auto notes = std::make_shared<const Folder>(spool_folder());
     std::vector<std::string> left;
     for (const Entry& entry : notes->list())
         if (entry.type == DT_LNK && is_hidden_name(entry.name)) left.push_back(entry.name);
     if (left.empty()) return;
-    start_thread("left-over copies", [notes, left, is_away] {
+    start_thread("left-over copies", [notes, left, comes_soon] {
         for (const std::string& note : left) try {
                 char copy[PATH_MAX] = {};
                 check(int(::readlinkat(notes->fd(), note.c_str(), copy, sizeof copy - 1)), note);
-                if (base_name(copy) == note && !is_away(copy) && remove_tree(copy))
+                if (base_name(copy) == note && comes_soon(copy) && remove_tree(copy))
                     notes->remove(note);
             } catch (const OsError& error) {
                 log_warning("a left-over copy stays: %s", error);

@@ -106,7 +106,9 @@ TEST_F(Moves, LoseNothingWheneverThePowerGoes) {
     random.seed(first);
     DB_FILE = panel.data + "/app.db";
     make_folders(panel.data + "/away");
+    const std::string table = read_file(FSTAB);
     for (const std::string& disk : disks) {
+        replace_file(FSTAB, read_file(FSTAB) + "LABEL=" + disk + " " + at(disk) + " ext4 nofail 0 0\n");
         make_folders(at(disk));
         ASSERT_EQ(::mount(disk.c_str(), at(disk).c_str(), "tmpfs", 0, ""), 0);
     }
@@ -122,6 +124,7 @@ TEST_F(Moves, LoseNothingWheneverThePowerGoes) {
         ASSERT_EQ(wrong, "") << made;
     }
     for (const std::string& disk : disks) ::umount2(at(disk).c_str(), MNT_DETACH);
+    replace_file(FSTAB, table);
 }
 
 }  // namespace
