@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/xattr.h>
+#include <unistd.h>
 
 #include <deque>
 #include <map>
@@ -146,11 +147,21 @@ class MoveNotes {
     explicit MoveNotes(std::vector<MoveNote> notes) : notes_(std::move(notes)) {
         change_notes(notes_, "INSERT INTO folder_moves(source, target, mark) VALUES(?, ?, ?)");
         for (const MoveNote& note : notes_) set_mark(note.source, note.mark);
+        if (!notes_.empty()) keep_marks(notes_.back());
     }
     ~MoveNotes() { forget(notes_); }
     MoveNotes(const MoveNotes&) = delete;
 
   private:
+    // A copy on another disk mustn't outlast a power cut that the marks of the sources don't. One of them
+    // takes all others of its disk along.
+    static void keep_marks(const MoveNote& last) try {
+        const auto source = lstat_of(last.source), folder = lstat_of(parent_path(last.target));
+        if (source && folder && source->st_dev != folder->st_dev)
+            ::fsync(open_real(last.source, O_RDONLY | O_NONBLOCK).get());
+    } catch (const OsError&) {  // it doesn't move
+    }
+
     const std::vector<MoveNote> notes_;
 };
 
@@ -254,7 +265,7 @@ struct Selection {
 };
 
 std::vector<MoveNote> moves_of(const std::vector<std::string>& tokens,
-                                  const std::string& destination) {
+                               const std::string& destination) {
     std::vector<MoveNote> moves;
     for (const std::string& token : tokens) try {
             const std::string path = storage::safe_subpath(storage::detok(token));

@@ -117,7 +117,7 @@ Outcome receive() {
     if (storage::is_leaving(folder)) return {false, storage::IS_GOING};
     // A dropped folder can lead into somebody's home.
     const std::string way = join(parts_of(Target::in_query() ? Target().relative_path : ""), "/");
-    storage::Reservation room = storage::room_in(parent_path(join_path(folder, way + "/x")));
+    storage::Reservation room = storage::room_in(parent_path(join_path(folder, way)));
     const auto admit = [&](uint64_t size) {
         if (!room.reserve(Room::of_file(size))) throw OverQuota();
     };

@@ -196,11 +196,12 @@ std::vector<Disk> list_block_disks() {
         std::erase_if(table, is_for_any_drive);
         if (!devices.empty())
             for (storage::Mount& entry : table) entry.device = device_named(entry.device);
-        if (!find_program("pvs").empty())
-            volumes = split(run({"pvs", "--noheadings", "-o", "pv_name,vg_name"},
-                                {.timeout = std::chrono::seconds(10)})
-                                .out,
-                            "\n");
+        if (!find_program("pvs").empty()) {
+            const auto listing = run({"pvs", "--noheadings", "-o", "pv_name,vg_name"},
+                                     {.timeout = std::chrono::seconds(10)});
+            if (!listing.ok()) throw ValueError(listing.err);
+            volumes = split(listing.out, "\n");
+        }
     } catch (const std::exception& error) {  // then none is shown: it could be the customers'
         log_warning("disks: %s", error);
         return {};

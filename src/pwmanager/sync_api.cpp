@@ -150,7 +150,8 @@ Response store_vault(const Account& caller) {
         const int64_t revision = std::max(current, int64_t(updated * 1e6)) + 1 +
                                  int64_t(std::random_device()() % 1'000'000);
         d.run(
-            "INSERT OR REPLACE INTO pw_vaults(username, blob, revision, updated) VALUES(?, ?, ?, ?)",
+            "INSERT OR REPLACE INTO pw_vaults(username, blob, revision, updated) VALUES(?, ?, ?, "
+            "?)",
             caller.name, Blob{std::move(upload.blob)}, revision, updated);
         return revision;
     });

@@ -210,7 +210,8 @@ bool is_away(const std::string& path) {
 
 bool comes_soon(const std::string& path) {
     static const double end = steady_now() + 600;
-    while (is_away(path) && steady_now() < end) std::this_thread::sleep_for(std::chrono::seconds(1));
+    while (is_away(path) && steady_now() < end)
+        std::this_thread::sleep_for(std::chrono::seconds(1));
     return !is_away(path);
 }
 

@@ -108,12 +108,14 @@ TEST_F(Moves, LoseNothingWheneverThePowerGoes) {
     make_folders(panel.data + "/away");
     const std::string table = read_file(FSTAB);
     for (const std::string& disk : disks) {
-        replace_file(FSTAB, read_file(FSTAB) + "LABEL=" + disk + " " + at(disk) + " ext4 nofail 0 0\n");
+        replace_file(FSTAB,
+                     read_file(FSTAB) + "LABEL=" + disk + " " + at(disk) + " ext4 nofail 0 0\n");
         make_folders(at(disk));
         ASSERT_EQ(::mount(disk.c_str(), at(disk).c_str(), "tmpfs", 0, ""), 0);
     }
     for (const char* folder : {"plain", "datastore1/a", "datastore2/b"}) make_folders(at(folder));
-    for (const double end = steady_now() + (seconds ? std::stod(seconds) : 10); steady_now() < end;) {
+    for (const double end = steady_now() + (seconds ? std::stod(seconds) : 10);
+         steady_now() < end;) {
         make_something();
         move_something(admin);
         std::string wrong = look();

@@ -249,8 +249,9 @@ echo '{"blockdevices": [
     replace_file(FSTAB, std::string(TABLE) + "UUID=pair /srv/storage btrfs defaults 0 0\n");
     std::string seen;
     for (const Disk& disk : list_block_disks()) seen += disk.status + " " + disk.place + "; ";
-    EXPECT_EQ(seen,
-              "unmounted /srv/storage; unmounted /srv/storage; unmounted /srv/storage; data ; data ; ");
+    EXPECT_EQ(
+        seen,
+        "unmounted /srv/storage; unmounted /srv/storage; unmounted /srv/storage; data ; data ; ");
 }
 
 TEST_F(Disks, WhoeverMayEraseADriveReadsWhatIsOnIt) {

@@ -270,7 +270,8 @@ TEST_F(PasswordManager, TellsOldRevisionsFromNewOnesAfterARestore) {
     const auto meet_none = [&](int64_t revision, const std::set<int64_t>& seen) {
         for (int i = 0; i < 4; i++) {
             revision = save(desk, revision);
-            for (const int64_t old : seen) EXPECT_EQ(error(put(laptop, "AAI=", old)), "409 conflict");
+            for (const int64_t old : seen)
+                EXPECT_EQ(error(put(laptop, "AAI=", old)), "409 conflict");
         }
         return revision;
     };
