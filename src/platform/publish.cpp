@@ -183,9 +183,11 @@ class CopyNote {
     explicit CopyNote(const std::string& copy) : notes_(spool_folder()), copy_(copy) {
         if (::symlinkat(copy.c_str(), notes_.fd(), name().c_str()) == 0) notes_.flush();
     }
-    ~CopyNote() try {
-        if (!lstat_of(copy_)) ::unlinkat(notes_.fd(), name().c_str(), 0);
-    } catch (const OsError&) {  // a disk that fails may still hold it
+    ~CopyNote() {
+        try {
+            if (!lstat_of(copy_)) ::unlinkat(notes_.fd(), name().c_str(), 0);
+        } catch (const OsError&) {  // a disk that fails may still hold it
+        }
     }
     CopyNote(const CopyNote&) = delete;
 
