@@ -163,29 +163,23 @@ std::set<std::string> sets_on(const json& drive, const std::vector<std::string>&
     return sets;
 }
 
-// Only one of them may show where such a set belongs: the others are as little free as that drive.
-void protect_whole_sets(std::vector<Disk>& disks, const std::vector<std::set<std::string>>& sets,
-                        size_t taken) {
-    const auto is_free = [&](size_t disk) {
-        return disks[disk].status == "data" || disks[disk].status == "available";
-    };
-    if (is_free(taken)) return;
-    for (size_t i = 0; i < disks.size(); i++) {
-        if (!is_free(i) || std::ranges::none_of(sets[i], [&](const std::string& set) {
-                return sets[taken].contains(set);
-            }))
-            continue;
-        disks[i].status = disks[taken].status == "datastore" ? "busy" : disks[taken].status;
-        disks[i].place = disks[taken].place;
-        protect_whole_sets(disks, sets, i);  // it may hold a part of another set, too
-    }
+// A drive with all others that hold a part of the same: only one of them may show what that is for.
+json with_its_sets(json drive, const json_array& drives, const std::vector<std::string>& volumes) {
+    const auto sets = sets_on(drive, volumes);
+    json_array parts;
+    if (const auto children = member(drive, "children").if_array()) parts = *children;
+    for (const json& other : drives)
+        if (std::ranges::any_of(sets_on(other, volumes),
+                                [&](const std::string& set) { return sets.contains(set); }))
+            parts.push_back(other);
+    if (!parts.empty()) drive.as_object()["children"] = parts;
+    return drive;
 }
 
 }  // namespace
 
 std::vector<Disk> list_block_disks() {
     std::vector<Disk> disks;
-    std::vector<std::set<std::string>> sets;  // on each of them
     const json_array devices =
         block_devices({"lsblk", "-J", "-b", "-o",
                        "NAME,PATH,TYPE,SIZE,MODEL,MOUNTPOINT,FSTYPE,RM,RO,TRAN,SERIAL,UUID,LABEL,"
@@ -224,12 +218,10 @@ std::vector<Disk> list_block_disks() {
                   .removable = truthy(member(device, "rm")),
                   .readonly = truthy(member(device, "ro"))};
         if (disk.path.empty()) disk.path = "/dev/" + name;
-        set_status(disk, device, devices, table);
+        set_status(disk, with_its_sets(device, devices, volumes), devices, table);
         if (disk.status == "data") set_content(disk, device, devices, table);
         disks.push_back(std::move(disk));
-        sets.push_back(sets_on(device, volumes));
     }
-    for (size_t i = 0; i < disks.size(); i++) protect_whole_sets(disks, sets, i);
     return disks;
 }
 

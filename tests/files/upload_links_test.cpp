@@ -68,6 +68,15 @@ struct UploadLinks : ::testing::Test {
                   id_of(link));
         });
     }
+    void leave_alice_little() {  // 50 KB of her quota
+    replace_file(at("alice/large"), "");
+    ASSERT_EQ(truncate(at("alice/large").c_str(), DEFAULT_QUOTA_GB * GB - 50'000), 0);
+    panel.kill();
+    db([](Db& d) {
+        d.run("UPDATE users SET quota_gb = ? WHERE username = 'alice'", DEFAULT_QUOTA_GB);
+    });
+    panel.start();
+    }
     // "200 ok", "401 pw"
     std::string send(const std::string& link, const std::string& name, const std::string& text,
                      const Headers& headers = {}) {
@@ -263,13 +272,7 @@ TEST_F(UploadLinks, ReachNoFurtherThanTheirMaker) {
 
 TEST_F(UploadLinks, CountAgainstTheQuotaOfTheirMaker) {
     const std::string link = make();
-    replace_file(at("alice/large"), "");
-    ASSERT_EQ(truncate(at("alice/large").c_str(), DEFAULT_QUOTA_GB * GB - 50'000), 0);
-    panel.kill();
-    db([](Db& d) {
-        d.run("UPDATE users SET quota_gb = ? WHERE username = 'alice'", DEFAULT_QUOTA_GB);
-    });
-    panel.start();
+    leave_alice_little();
     EXPECT_EQ(send(link, "a.txt", std::string(60'000, 'x')), "400 quota");
     EXPECT_EQ(send(link, "a.txt", std::string(200000, 'x')), "413 quota");
     int stored = 0;
@@ -280,13 +283,7 @@ TEST_F(UploadLinks, CountAgainstTheQuotaOfTheirMaker) {
 
 // Past it his own backups would be refused, too.
 TEST_F(UploadLinks, CountAgainstTheQuotaOfWhoseHomeTheyLeadTo) {
-    replace_file(at("alice/large"), "");
-    ASSERT_EQ(truncate(at("alice/large").c_str(), DEFAULT_QUOTA_GB * GB - 50'000), 0);
-    panel.kill();
-    db([](Db& d) {
-        d.run("UPDATE users SET quota_gb = ? WHERE username = 'alice'", DEFAULT_QUOTA_GB);
-    });
-    panel.start();
+    leave_alice_little();
     alice = panel.signed_in("admin");
     const std::string link = make({{"dir", storage::path_token("alice/in")}});
     EXPECT_EQ(send(link, "a.txt", std::string(60'000, 'x')), "400 quota");
