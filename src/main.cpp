@@ -79,7 +79,7 @@ const std::vector<BootStep>& boot_steps() {
         {"unfinished FTP homes", storage::finish_homes, true},
         {"FTP encryption", accounts::apply_ftp_tls_at_boot, true},
         {"unfinished moves", files::finish_moves, true},
-        {"left-over copies", remove_cut_copies, true},
+        {"left-over copies", [] { remove_cut_copies(storage::comes_soon); }, true},
         {"database maintenance", start_db_maintenance},
         {"quota sweeper", storage::start_quota_sweeper},
         {"wrong FTP passwords", accounts::start_guess_watch, true},

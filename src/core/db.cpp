@@ -1,6 +1,8 @@
 #include "core/db.h"
 
+#include <fcntl.h>
 #include <sqlite3.h>
+#include <sys/mman.h>
 
 #include <cmath>
 #include <utility>
@@ -81,10 +83,23 @@ bool changes_rows(sqlite3_stmt* statement, std::string_view sql) {
     return false;
 }
 
+// Connections meet in a file that each has in its memory. Where a disk's blocks are smaller than a page,
+// SQLite makes it with holes, and who writes into one on a full disk is killed. So this fills them.
+void* map_without_holes(void* at, size_t size, int protection, int flags, int file, off_t offset) {
+    if (protection & PROT_WRITE && ::fallocate(file, 0, offset, off_t(size)) != 0 &&
+        errno == ENOSPC)
+        return MAP_FAILED;
+    return ::mmap(at, size, protection, flags, file, offset);
+}
+
+bool has_no_room_to_meet(int code) {
+    return code == SQLITE_IOERR_SHMSIZE || code == SQLITE_IOERR_SHMMAP;
+}
+
 }  // namespace
 
 bool DbError::is_full_disk() const {
-    return (code & 0xFF) == SQLITE_FULL || code == SQLITE_IOERR_SHMSIZE;
+    return (code & 0xFF) == SQLITE_FULL || has_no_room_to_meet(code);
 }
 
 SqlValue::SqlValue(const json& value) {
@@ -153,10 +168,10 @@ Db::Db(const std::string& file) {
         open("file:" + percent_encode(file) + "?immutable=1");
         return;
     }
-    if (result == SQLITE_OK || sqlite3_extended_errcode(handle_) != SQLITE_IOERR_SHMSIZE) return;
+    if (result == SQLITE_OK || !has_no_room_to_meet(sqlite3_extended_errcode(handle_))) return;
 
-    // Connections meet in a file of their own, for which a full disk has no room. So that people
-    // can still get in and make some, each has the database to itself, one after the other.
+    // So that people can still get in and make some room, each has the database to itself, one after
+    // the other.
     static std::recursive_mutex turns;
     sqlite3_close(std::exchange(handle_, nullptr));
     turn_ = std::unique_lock(turns);
@@ -165,6 +180,11 @@ Db::Db(const std::string& file) {
 }
 
 void Db::open(const std::string& file) {
+    [[maybe_unused]] static const int once = [] {
+        sqlite3_vfs* system = sqlite3_vfs_find(nullptr);
+        return system->xSetSystemCall(system, "mmap",
+                                      reinterpret_cast<sqlite3_syscall_ptr>(map_without_holes));
+    }();
     int result = sqlite3_open_v2(
         c_path(file), &handle_,
         SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_URI,

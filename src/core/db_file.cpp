@@ -65,11 +65,10 @@ CREATE TABLE IF NOT EXISTS ftp_accounts (host TEXT PRIMARY KEY, accounts TEXT NO
 struct LateColumn {
     const char *table, *name, *type;
 };
-constexpr LateColumn LATE_COLUMNS[] = {{"jobs", "replace_same", "INTEGER"},
-                                       {"jobs", "notify_fail", "INTEGER"},
-                                       {"pw_devices", "epoch", "INTEGER"},
-                                       {"pw_creds", "totp", "TEXT"},
-                                       {"upload_links", "pw_hash", "TEXT"}};
+constexpr LateColumn LATE_COLUMNS[] = {
+    {"jobs", "replace_same", "INTEGER"}, {"jobs", "notify_fail", "INTEGER"},
+    {"pw_devices", "epoch", "INTEGER"},  {"pw_creds", "totp", "TEXT"},
+    {"upload_links", "pw_hash", "TEXT"}, {"folder_moves", "mark", "TEXT"}};
 
 }  // namespace
 

@@ -1,7 +1,10 @@
 #include "files/folder_pages.h"
 
+#include <fcntl.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
 #include <deque>
-#include <functional>
 #include <map>
 #include <memory>
 
@@ -13,6 +16,7 @@
 #include "files/deletes.h"
 #include "files/job_paths.h"
 #include "files/sent_paths.h"
+#include "platform/crypto.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/publish.h"
@@ -96,46 +100,89 @@ void settle(const std::string& path) {
     storage::take_from(accounts, owners, path);
 }
 
-// Notes moves before they begin, until all that depends on these places has followed: see
-// finish_moves(). One look at the disk for all of them.
+// --- Notes of moves, for finish_moves() ---
+
+// What moves bears the mark of its note, also on another disk. So a note that couldn't go means nothing
+// that has one of these paths later.
+struct MoveNote {
+    std::string source, target;
+    std::string mark = random_token(9);
+};
+constexpr const char* MARK = "trusted.zarn.move";
+
+bool bears(const std::string& path, const std::string& mark) try {
+    char found[64];
+    const Fd entry = open_real(path, O_PATH);
+    const ssize_t size = ::getxattr(path_of(entry).c_str(), MARK, found, sizeof found);
+    return size > 0 && mark == std::string_view(found, size_t(size));
+} catch (const OsError&) {
+    return false;
+}
+
+void set_mark(const std::string& path, const std::string& mark) try {
+    const Fd entry = open_real(path, O_PATH);
+    ::setxattr(path_of(entry).c_str(), MARK, mark.data(), mark.size(), 0);
+} catch (const OsError&) {  // it doesn't move
+}
+
+// With a full disk people must still be able to move things to another one.
+void change_notes(const std::vector<MoveNote>& notes, const char* sql) try {
+    db([&](Db& d) {
+        d.run("BEGIN IMMEDIATE");
+        for (const MoveNote& note : notes) d.run(sql, note.source, note.target, note.mark);
+    });
+} catch (const DbError& error) {
+    log_warning("folder move: %s", error);
+}
+
+void forget(const std::vector<MoveNote>& notes) {
+    // What has stayed there moves no more, also where the note stays.
+    for (const MoveNote& note : notes) set_mark(note.source, "");
+    change_notes(notes, "DELETE FROM folder_moves WHERE IFNULL(mark, '') = ?3");
+}
+
+// From before a move until all that depends on these places has followed.
 class MoveNotes {
   public:
-    explicit MoveNotes(std::vector<MovedFolder> moves) {
-        // What is in the way of a move must not pass for what has moved.
-        std::erase_if(moves, [](auto& move) { return !exists(move.from) || exists(move.to); });
-        if (moves.empty()) return;
-        change([&](Db& d) {
-            d.run("BEGIN IMMEDIATE");
-            for (const MovedFolder& move : moves)
-                d.run("INSERT INTO folder_moves(source, target) VALUES(?, ?)", move.from, move.to);
-            last_ = (*d.one("SELECT last_insert_rowid()"))[0].integer();
-            first_ = last_ - int64_t(moves.size()) + 1;
-        });
+    explicit MoveNotes(std::vector<MoveNote> notes) : notes_(std::move(notes)) {
+        change_notes(notes_, "INSERT INTO folder_moves(source, target, mark) VALUES(?, ?, ?)");
+        for (const MoveNote& note : notes_) set_mark(note.source, note.mark);
+        if (!notes_.empty()) keep_marks(notes_.back());
     }
-    ~MoveNotes() {
-        if (first_ > last_) return;
-        change([&](Db& d) {
-            d.run("DELETE FROM folder_moves WHERE id BETWEEN ? AND ?", first_, last_);
-        });
-    }
+    ~MoveNotes() { forget(notes_); }
     MoveNotes(const MoveNotes&) = delete;
 
   private:
-    // With a full disk people must still be able to move things to another one.
-    static void change(const std::function<void(Db&)>& work) {
-        try {
-            db(work);
-        } catch (const DbError& error) {
-            log_warning("folder move: %s", error);
-        }
+    // A copy on another disk mustn't outlast a power cut that the marks of the sources don't. One of them
+    // takes all others of its disk along.
+    static void keep_marks(const MoveNote& last) try {
+        const auto source = lstat_of(last.source), folder = lstat_of(parent_path(last.target));
+        if (source && folder && source->st_dev != folder->st_dev)
+            ::fsync(open_real(last.source, O_RDONLY | O_NONBLOCK).get());
+    } catch (const OsError&) {  // it doesn't move
     }
-    int64_t first_ = 0, last_ = -1;
+
+    const std::vector<MoveNote> notes_;
 };
 
-// Whether it had come to its new place. To another disk it comes whole, and then goes from the old one.
-bool has_moved(const std::string& source, const std::string& target) {
-    const auto old = lstat_of(source), moved = lstat_of(target);
-    return moved && (!old || old->st_dev != moved->st_dev);
+// Ends a move that was cut short, if it had come to its new place. To another disk it comes whole, and then
+// goes from the old one.
+void finish(const MoveNote& note) {
+    const std::string folder = parent_path(note.target);
+    const auto is_it = [&](const std::string& name) {
+        const std::string path = join_path(folder, name);
+        return bears(path, note.mark) || !exists(path);
+    };
+    const std::string target = join_path(folder, first_free(base_name(note.target), is_it));
+    const auto left = lstat_of(note.source), moved = lstat_of(target);
+    if (!moved || !bears(target, note.mark)) return;
+    if (left && (left->st_dev == moved->st_dev || !bears(note.source, note.mark))) return;
+    log_warning("%s had just moved to %s: what was cut short follows", disp(note.source),
+                disp(target));
+    repoint_saved_paths({note.source, target});
+    settle(target);
+    if (left) finish_move(note.source, target);  // it looks like the whole
+    storage::count_again(note.source);
 }
 
 struct Moved {
@@ -217,9 +264,9 @@ struct Selection {
     }
 };
 
-std::vector<MovedFolder> moves_of(const std::vector<std::string>& tokens,
-                                  const std::string& destination) {
-    std::vector<MovedFolder> moves;
+std::vector<MoveNote> moves_of(const std::vector<std::string>& tokens,
+                               const std::string& destination) {
+    std::vector<MoveNote> moves;
     for (const std::string& token : tokens) try {
             const std::string path = storage::safe_entry(storage::detok(token));
             moves.push_back({path, join_path(destination, base_name(path))});
@@ -337,30 +384,25 @@ Response move_files() {
 }
 
 void finish_moves() {
-    const auto notes = db([](Db& d) { return d.all("SELECT * FROM folder_moves ORDER BY id"); });
+    std::vector<MoveNote> notes;
+    for (const Row& row : db([](Db& d) { return d.all("SELECT * FROM folder_moves ORDER BY id"); }))
+        notes.push_back({row["source"].text(), row["target"].text(), row["mark"].text()});
     if (notes.empty()) return;
     // Now, and not when the thread gets there: people may be back sooner.
     const auto closed = std::make_shared<std::deque<storage::ClosedFolder>>();
-    for (const Row& note : notes) {
-        closed->emplace_back(note["source"].text(), storage::Closed::goes);
-        closed->emplace_back(note["target"].text(), storage::Closed::stays);
+    for (const MoveNote& note : notes) {
+        closed->emplace_back(note.source, storage::Closed::goes);
+        closed->emplace_back(note.target, storage::Closed::stays);
     }
     start_thread("folder-moves", [notes, closed] {
-        for (const Row& note : notes) {
-            const std::string source = note["source"].text(), target = note["target"].text();
-            if (storage::is_away(source) || storage::is_away(target)) continue;  // the next time
-            if (has_moved(source, target)) {
-                log_warning("%s had just moved to %s: what was cut short follows", disp(source),
-                            disp(target));
-                repoint_saved_paths({source, target});
-                settle(target);
-                // What is left in the old place looks like the whole.
-                if (exists(source)) finish_move(source, target);
-                storage::count_again(source);
+        for (const MoveNote& note : notes) {
+            try {
+                if (storage::comes_soon(note.source) && storage::comes_soon(note.target))
+                    finish(note);
+            } catch (const std::exception& error) {
+                log_error("%s stays half moved: %s", disp(note.source), error);
             }
-            db([&](Db& d) {
-                d.run("DELETE FROM folder_moves WHERE id = ?", note["id"].integer());
-            });
+            forget({note});
         }
     });
 }

@@ -43,7 +43,7 @@ std::string target_of(const UploadLink& link) {
 }
 
 // What can be judged before the body, which may be gigabytes, is received.
-std::optional<Response> refuse_early(const UploadLink& link) {
+std::optional<Response> refuse_early(const UploadLink& link, const std::string& folder) {
     if (const std::string refusal = link.refusal(); !refusal.empty()) return answer(refusal, 400);
     if (auto refusal = refuse_guest(link)) return refusal;
     const uint64_t declared = request().content_length();
@@ -52,7 +52,7 @@ std::optional<Response> refuse_early(const UploadLink& link) {
     const Room least = Room::of_file(declared - FRAMING);
     if (const std::string refusal = link.refusal(least); !refusal.empty())
         return answer(refusal, 413);
-    if (storage::quota_would_exceed(link.emitter, least)) return answer("quota", 413);
+    if (!storage::room_in(folder).reserve(least)) return answer("quota", 413);
     return {};
 }
 
@@ -79,7 +79,7 @@ std::string admit_or_remove(const UploadLink& link, const std::string& folder,
 }
 
 Response receive(const UploadLink& link, const std::string& first_folder) {
-    storage::Reservation behind_link = room_behind(link), room = storage::room_for(link.emitter);
+    storage::Reservation behind_link = room_behind(link), room = storage::room_in(first_folder);
     // No more than has arrived: a guest who announces a terabyte takes nobody's room with that.
     const auto admit = [&](uint64_t size) {
         if (!behind_link.reserve(Room::of_file(size))) throw Answered{answer("toobig", 400)};
@@ -142,7 +142,7 @@ Response up_receive(const std::string& secret) {
         return answer("busy", 503);
     const std::string folder = link ? target_of(*link) : "";
     if (folder.empty()) return answer("invalid", 404);
-    if (auto refusal = refuse_early(*link)) return std::move(*refusal);
+    if (auto refusal = refuse_early(*link, folder)) return std::move(*refusal);
     try {
         return receive(*link, folder);
     } catch (const OsError& error) {  // a full disk, most of all

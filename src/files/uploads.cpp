@@ -4,7 +4,6 @@
 
 #include "accounts/validate.h"
 #include "core/constants.h"
-#include "core/texts.h"
 #include "platform/log.h"
 #include "platform/text.h"
 #include "storage/folders.h"
@@ -116,12 +115,14 @@ Outcome receive() {
     if (!is_folder(folder)) return {false, "Target folder does not exist."};
     // It would be deleted with the others, or left behind.
     if (storage::is_leaving(folder)) return {false, storage::IS_GOING};
-    storage::Reservation room = storage::room_for(session().text("user"));
+    // A dropped folder can lead into somebody's home.
+    const std::string way = join(parts_of(Target::in_query() ? Target().relative_path : ""), "/");
+    storage::Reservation room = storage::room_in(parent_path(join_path(folder, way)));
     const auto admit = [&](uint64_t size) {
         if (!room.reserve(Room::of_file(size))) throw OverQuota();
     };
     if (const uint64_t declared = request().content_length(); Target::in_query() && declared)
-        if (!room.reserve(Room::of_file(declared))) return {false, t("quota_exceeded"), 413};
+        if (!room.reserve(Room::of_file(declared))) return {false, storage::quota_refusal(), 413};
     auto part = request().file("file", admit, folder);
     if (!part || part->filename.empty()) return {false, "No file selected."};
     return place(std::move(*part), room);
@@ -133,7 +134,7 @@ Response upload() {
     try {
         return answer(receive());
     } catch (const OverQuota&) {
-        return answer({false, t("quota_exceeded")});
+        return answer({false, storage::quota_refusal()});
     } catch (const ValueError&) {  // longer than any path, or elsewhere
         return answer({false, "Invalid target folder."});
     } catch (const OsError& error) {  // a full disk, most of all

@@ -2,7 +2,6 @@
 
 #include <exception>
 
-#include "core/texts.h"
 #include "files/guest_upload.h"
 #include "platform/crypto.h"
 #include "platform/fetch.h"
@@ -75,9 +74,9 @@ std::string fetch_into_folder(const std::string& url) {
     if (!is_folder(folder)) throw ValueError("Target folder does not exist.");
     if (storage::is_leaving(folder)) throw ValueError(storage::IS_GOING);
 
-    storage::Reservation room = storage::room_for(session().text("user"));
+    storage::Reservation room = storage::room_in(folder);
     const auto need = [&](uint64_t size) {
-        if (!room.reserve(Room::of_file(size))) throw ValueError(t("quota_exceeded"));
+        if (!room.reserve(Room::of_file(size))) throw ValueError(storage::quota_refusal());
     };
     need(0);  // an empty file has no pieces
     Spool spool = new_spool(Folder(folder));

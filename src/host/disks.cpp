@@ -1,6 +1,7 @@
 #include "host/disks.h"
 
 #include <algorithm>
+#include <set>
 
 #include "core/constants.h"
 #include "host/fstab.h"
@@ -146,6 +147,35 @@ void set_status(Disk& disk, const json& drive, const json_array& drives,
     if (system) disk.datastore.clear();
 }
 
+// File systems, RAIDs and the like that lie on several drives, by what they are called on each of them.
+std::set<std::string> sets_on(const json& drive, const std::vector<std::string>& volumes) {
+    std::set<std::string> sets;
+    for (const json* device : devices_of(drive)) {
+        const std::string kind = text_of(member(*device, "fstype"));
+        if (kind == "btrfs" || kind == "bcachefs" || kind.ends_with("_member"))
+            sets.insert(text_of(member(*device, "uuid")));
+        for (const std::string& volume : volumes)  // "/dev/sdb1 group", or without a group
+            if (const auto words = split_words(volume);
+                words.size() == 2 && words[0] == text_of(member(*device, "path")))
+                sets.insert(words[1]);
+    }
+    sets.erase("");
+    return sets;
+}
+
+// A drive with all others that hold a part of the same: only one of them may show what that is for.
+json with_its_sets(json drive, const json_array& drives, const std::vector<std::string>& volumes) {
+    const auto sets = sets_on(drive, volumes);
+    json_array parts;
+    if (const auto children = member(drive, "children").if_array()) parts = *children;
+    for (const json& other : drives)
+        if (std::ranges::any_of(sets_on(other, volumes),
+                                [&](const std::string& set) { return sets.contains(set); }))
+            parts.push_back(other);
+    if (!parts.empty()) drive.as_object()["children"] = parts;
+    return drive;
+}
+
 }  // namespace
 
 std::vector<Disk> list_block_disks() {
@@ -155,10 +185,17 @@ std::vector<Disk> list_block_disks() {
                        "NAME,PATH,TYPE,SIZE,MODEL,MOUNTPOINT,FSTYPE,RM,RO,TRAN,SERIAL,UUID,LABEL,"
                        "PARTUUID,PARTLABEL"});
     auto table = storage::mount_table();
+    std::vector<std::string> volumes;
     try {
         std::erase_if(table, is_for_any_drive);
         if (!devices.empty())
             for (storage::Mount& entry : table) entry.device = device_named(entry.device);
+        if (!find_program("pvs").empty()) {
+            const auto listing = run({"pvs", "--noheadings", "-o", "pv_name,vg_name"},
+                                     {.timeout = std::chrono::seconds(10)});
+            if (!listing.ok()) throw ValueError(listing.err);
+            volumes = split(listing.out, "\n");
+        }
     } catch (const std::exception& error) {  // then none is shown: it could be the customers'
         log_warning("disks: %s", error);
         return {};
@@ -181,7 +218,7 @@ std::vector<Disk> list_block_disks() {
                   .removable = truthy(member(device, "rm")),
                   .readonly = truthy(member(device, "ro"))};
         if (disk.path.empty()) disk.path = "/dev/" + name;
-        set_status(disk, device, devices, table);
+        set_status(disk, with_its_sets(device, devices, volumes), devices, table);
         if (disk.status == "data") set_content(disk, device, devices, table);
         disks.push_back(std::move(disk));
     }

@@ -97,10 +97,10 @@ std::string_view fit(std::string_view stem, size_t rest) {
     return stem.substr(0, size);
 }
 
-// Tries "a.txt", "a (1).txt", "a (2).txt" and so on until `take` has got one. One that is too
-// long for a disk is cut: where it comes from, letters counted, and not their bytes.
-template <class Take>
-std::string first_free(const std::string& name, Take take) {
+}  // namespace
+
+std::string first_free(const std::string& name,
+                       const std::function<bool(const std::string&)>& take) {
     if (name.empty() || name == "." || name == ".." || name.find('/') != name.npos)
         throw ValueError("not a file name");
     auto [stem, extension] = split_extension(name);
@@ -113,6 +113,8 @@ std::string first_free(const std::string& name, Take take) {
     for (int i = 1; !take(candidate); i++) candidate = with(" (" + std::to_string(i) + ")");
     return candidate;
 }
+
+namespace {
 
 // --- Copies for another disk ---
 
@@ -178,15 +180,21 @@ void copy_extras(const std::string& from, const std::string& to) {
 // cut leaves behind. On a full disk there may be no room for it, and moving things away helps.
 class CopyNote {
   public:
-    explicit CopyNote(const std::string& copy) : notes_(spool_folder()), name_(base_name(copy)) {
-        if (::symlinkat(copy.c_str(), notes_.fd(), name_.c_str()) == 0) notes_.flush();
+    explicit CopyNote(const std::string& copy) : notes_(spool_folder()), copy_(copy) {
+        if (::symlinkat(copy.c_str(), notes_.fd(), name().c_str()) == 0) notes_.flush();
     }
-    ~CopyNote() { ::unlinkat(notes_.fd(), name_.c_str(), 0); }
+    ~CopyNote() {
+        try {
+            if (!lstat_of(copy_)) ::unlinkat(notes_.fd(), name().c_str(), 0);
+        } catch (const OsError&) {  // a disk that fails may still hold it
+        }
+    }
     CopyNote(const CopyNote&) = delete;
 
   private:
+    std::string name() const { return base_name(copy_); }
     const Folder notes_;
-    const std::string name_;
+    const std::string copy_;
 };
 
 // A new folder that only root can enter. Whoever owns the one around it could have put another in
@@ -380,6 +388,8 @@ std::string publish_copy(const Fd& file, const Folder& folder, const std::string
     const std::string hidden = hidden_name();
     Fd copy = open_nameless(folder);
     const bool is_nameless = bool(copy);
+    std::optional<CopyNote> note;
+    if (!is_nameless) note.emplace(join_path(place_of(folder), hidden));
     if (!is_nameless) copy = folder.open(hidden, O_RDWR | O_CREAT | O_EXCL);
     try {
         copy_bytes(file.get(), copy.get(), name);
@@ -547,20 +557,18 @@ void finish_move(const std::string& real_path, const std::string& target) {
     flush_removal(place);
 }
 
-void remove_cut_copies() {
+void remove_cut_copies(bool (*comes_soon)(const std::string&)) {
     const auto notes = std::make_shared<const Folder>(spool_folder());
     std::vector<std::string> left;
     for (const Entry& entry : notes->list())
         if (entry.type == DT_LNK && is_hidden_name(entry.name)) left.push_back(entry.name);
     if (left.empty()) return;
-    start_thread("left-over copies", [notes, left] {
+    start_thread("left-over copies", [notes, left, comes_soon] {
         for (const std::string& note : left) try {
                 char copy[PATH_MAX] = {};
                 check(int(::readlinkat(notes->fd(), note.c_str(), copy, sizeof copy - 1)), note);
-                if (base_name(copy) != note) continue;
-                // Where there is none its disk may be away: the note waits for it.
-                const Folder place(parent_path(copy));
-                if (place.status(note) && place.remove_tree(note)) notes->remove(note);
+                if (base_name(copy) == note && comes_soon(copy) && remove_tree(copy))
+                    notes->remove(note);
             } catch (const OsError& error) {
                 log_warning("a left-over copy stays: %s", error);
             }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -48,6 +49,12 @@ bool move_to(const std::string& real_path, const std::string& target);
 // goes from the old place.
 void finish_move(const std::string& real_path, const std::string& target);
 // Removes what a power cut left of such copies, in the background. Comes before the first of them.
-void remove_cut_copies();
+// `comes_soon` may wait for the disk of one; where it doesn't come, that waits for the next time.
+void remove_cut_copies(bool (*comes_soon)(const std::string& real_path));
+
+// The first of "a.txt", "a (1).txt", "a (2).txt" and so on that `take` wants. One that is too long for a
+// disk is cut: where it comes from, letters counted, and not their bytes.
+std::string first_free(const std::string& name,
+                       const std::function<bool(const std::string&)>& take);
 
 }  // namespace zarn

@@ -1,6 +1,7 @@
 #include "pwmanager/sync_api.h"
 
 #include <algorithm>
+#include <random>
 
 #include "accounts/passwords.h"
 #include "core/settings.h"
@@ -144,16 +145,15 @@ Response store_vault(const Account& caller) {
         begin_change(d);
         const int64_t current = revision_in(d, caller.name).value_or(0);
         if (upload.base_revision != current) refuse(409, "conflict", {{"revision", current}});
-        // Every minute counts, too. Else a box that was restored from an old copy would come to
-        // revisions that browsers know from before, and take what they have for the newest.
+        // By the microsecond, and a random step: a box that was restored from an old copy never comes to
+        // a revision that a browser knows from before, nor does one whose clock was wrong.
+        const int64_t revision = std::max(current, int64_t(updated * 1e6)) + 1 +
+                                 int64_t(std::random_device()() % 1'000'000);
         d.run(
-            "INSERT INTO pw_vaults(username, blob, revision, updated) VALUES(?, ?, 1, ?) "
-            "ON CONFLICT(username) DO UPDATE SET blob = excluded.blob, "
-            "revision = revision + MAX(1, CAST((excluded.updated - IFNULL(updated, 0)) / 60 AS "
-            "INTEGER)), "
-            "updated = excluded.updated",
-            caller.name, Blob{std::move(upload.blob)}, updated);
-        return *revision_in(d, caller.name);
+            "INSERT OR REPLACE INTO pw_vaults(username, blob, revision, updated) VALUES(?, ?, ?, "
+            "?)",
+            caller.name, Blob{std::move(upload.blob)}, revision, updated);
+        return revision;
     });
     log_info("pw vault put user=%s revision=%d bytes=%d", caller.name, revision, size);
     return json_response({{"ok", true}, {"revision", revision}, {"updated", updated}});

@@ -16,6 +16,7 @@
 #include "accounts/users.h"
 #include "accounts/validate.h"
 #include "core/constants.h"
+#include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/silent_disks.h"
@@ -236,6 +237,13 @@ bool is_away(const std::string& path) {
     // tenant: without it the disk is away.
     const std::string top = top_of(path), home = join_path(STORAGE_ROOT, top);
     return accounts::is_tenant(top) && (!is_folder(home) || is_link(home));
+}
+
+bool comes_soon(const std::string& path) {
+    static const double end = steady_now() + 600;
+    while (is_away(path) && steady_now() < end)
+        std::this_thread::sleep_for(std::chrono::seconds(1));
+    return !is_away(path);
 }
 
 void require_disk(const std::string& path) {

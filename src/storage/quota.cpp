@@ -13,6 +13,7 @@
 #include "accounts/users.h"
 #include "core/constants.h"
 #include "core/show.h"
+#include "core/texts.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/http.h"
@@ -233,6 +234,14 @@ Reservation room_for(const std::string& user) {
         if (used.unsure && !patience) used = usage_of_user(user);
         return quota - used.room - used.unsure;
     });
+}
+
+Reservation room_in(const std::string& folder) {
+    return room_for(Owners().owning_tenant_of(folder));
+}
+
+std::string quota_refusal() {
+    return t(accounts::is_admin() ? "quota_exceeded_there" : "quota_exceeded");
 }
 
 bool quota_would_exceed(const std::string& user, Room more) {

@@ -23,6 +23,9 @@ std::optional<Room> quota_remaining(const std::string& user);
 
 // For what is on its way to a user, who may be anybody: administrators have all the room there is.
 Reservation room_for(const std::string& user);
+// The same for what comes into a folder, whoever brings it: it counts for the tenant who lives there.
+Reservation room_in(const std::string& folder);
+std::string quota_refusal();  // in words for whoever is signed in
 // Whether storing so much more would pass the quota, with all that is on its way. Holds nothing:
 // whoever goes on to store something reserves room.
 bool quota_would_exceed(const std::string& user, Room more);

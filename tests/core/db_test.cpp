@@ -36,6 +36,25 @@ class Database : public ::testing::Test {
     }
 };
 
+// As small disks have them, by default. Whoever makes room needs the settings.
+TEST_F(Database, CanBeReadOnAFullDiskOfSmallBlocks) {
+    const std::string disk = DATA_DIR + "/disk";
+    const auto sh = [&](const std::string& script) {
+        return run({"sh", "-ec", script, disk}).ok();
+    };
+    ASSERT_TRUE(sh(R"(truncate -s 8M "$0.image"; mkdir "$0"
+        /dev/shm/host/real/mkfs.ext4 -q -b 1024 "$0.image"; mount -o loop "$0.image" "$0")"));
+    Db(disk + "/a.db").script("PRAGMA journal_mode=WAL; CREATE TABLE a(b)");
+    for (int left = 0; left < 40; left += 3) {  // in KB
+        ASSERT_TRUE(sh(format("head -c %dK /dev/zero >\"$0/gap\"; sync -f \"$0\"", left)));
+        EXPECT_FALSE(sh(R"(cat /dev/zero >"$0/fill" || dd if=/dev/zero bs=1k >>"$0/fill")"));
+        ASSERT_TRUE(sh(R"(sync -f "$0"; rm "$0/gap"; sync -f "$0")"));
+        EXPECT_TRUE(Db(disk + "/a.db").all("SELECT * FROM a").empty()) << left;
+        ASSERT_TRUE(sh(R"(rm "$0/fill"; sync -f "$0")"));
+    }
+    ASSERT_TRUE(sh(R"(umount "$0")"));
+}
+
 TEST_F(Database, IsMadeWholeAndPrivate) {
     auto names = [](const char* type) {
         std::vector<std::string> names;
@@ -48,10 +67,9 @@ TEST_F(Database, IsMadeWholeAndPrivate) {
             names.push_back(row[0].text());
         return join(names, " ");
     };
-    EXPECT_EQ(
-        names("table"),
-        "cast_tokens folder_moves ftp_accounts job_runs jobs left_homes login_log pw_creds"
-        " pw_devices pw_vaults settings upload_link_files upload_links users");
+    EXPECT_EQ(names("table"),
+              "cast_tokens folder_moves ftp_accounts job_runs jobs left_homes login_log pw_creds"
+              " pw_devices pw_vaults settings upload_link_files upload_links users");
     EXPECT_EQ(names("index"),
               "idx_job_runs idx_pw_creds_owner idx_pw_devices_user idx_upload_link_files_link"
               " idx_upload_links_emitter");

@@ -342,8 +342,8 @@ TEST_F(Folders, AreFollowedAfterAPowerCut) {
         const auto is_handed_over = [&] { return owner(at(target)).starts_with("nas:"); };
         ASSERT_FALSE(is_handed_over()) << "the cut came too late";
         if (exists(at(moved_file))) {  // as it is when the cut comes a moment earlier
-            replace_file(at(file), "x");
             run({"chown", "laptop", at(moved_file)});
+            run({"cp", "-a", at(moved_file), at(file)});
         }
         panel.start();
         for (const double end = steady_now() + 20; !is_handed_over() && steady_now() < end;)
@@ -359,6 +359,38 @@ TEST_F(Folders, AreFollowedAfterAPowerCut) {
     }
     EXPECT_FALSE(exists(at(file)));
     EXPECT_TRUE(owner(at(moved_file)).starts_with("nas:"));
+    run({"umount", at("datastore1")});
+}
+
+// The settings' disk is full when a move ends, and its note stays.
+TEST_F(Folders, ThatCameLaterLoseNothingToAnOldMove) {
+    DB_FILE = panel.data + "/app.db";
+    make_folders(at("datastore1"));
+    ASSERT_TRUE(run({"mount", "-t", "tmpfs", "disk", at("datastore1")}).ok());
+    const auto notes = [] {
+        return db([](Db& d) { return (*d.one("SELECT COUNT(*) FROM folder_moves"))[0].integer(); });
+    };
+    const auto script = [](const char* sql) { db([&](Db& d) { d.script(sql); }); };
+    make_folders(at("alice/old/laptop"));
+    replace_file(at("alice/old/laptop/backup"), "x");
+    script("CREATE TRIGGER full BEFORE DELETE ON folder_moves BEGIN SELECT RAISE(FAIL, ''); END");
+    EXPECT_EQ(move(admin, "alice/old", "datastore1"), "Folder 'old' moved.");
+    script("DROP TRIGGER full");
+    EXPECT_EQ(notes(), 1);
+
+    add(admin, "laptop", "alice/old/laptop");
+    replace_file(at("alice/old/laptop/backup"), "x");
+    db([](Db& d) {
+        d.run(
+            "INSERT INTO jobs(id, owner, name, kind, output) "
+            "VALUES('1', 'admin', '', '', 'alice/old')");
+    });
+    panel.kill();
+    panel.start();
+    for (const double end = steady_now() + 30; notes() && steady_now() < end;) ::usleep(10'000);
+    EXPECT_EQ(notes(), 0);
+    EXPECT_TRUE(exists(at("alice/old/laptop/backup")));
+    EXPECT_EQ(db([](Db& d) { return (*d.one("SELECT output FROM jobs"))[0].text(); }), "alice/old");
     run({"umount", at("datastore1")});
 }
 

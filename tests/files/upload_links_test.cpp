@@ -68,6 +68,15 @@ struct UploadLinks : ::testing::Test {
                   id_of(link));
         });
     }
+    void leave_alice_little() {  // 50 KB of her quota
+    replace_file(at("alice/large"), "");
+    ASSERT_EQ(truncate(at("alice/large").c_str(), DEFAULT_QUOTA_GB * GB - 50'000), 0);
+    panel.kill();
+    db([](Db& d) {
+        d.run("UPDATE users SET quota_gb = ? WHERE username = 'alice'", DEFAULT_QUOTA_GB);
+    });
+    panel.start();
+    }
     // "200 ok", "401 pw"
     std::string send(const std::string& link, const std::string& name, const std::string& text,
                      const Headers& headers = {}) {
@@ -263,19 +272,33 @@ TEST_F(UploadLinks, ReachNoFurtherThanTheirMaker) {
 
 TEST_F(UploadLinks, CountAgainstTheQuotaOfTheirMaker) {
     const std::string link = make();
-    replace_file(at("alice/large"), "");
-    ASSERT_EQ(truncate(at("alice/large").c_str(), DEFAULT_QUOTA_GB * GB - 50'000), 0);
-    panel.kill();
-    db([](Db& d) {
-        d.run("UPDATE users SET quota_gb = ? WHERE username = 'alice'", DEFAULT_QUOTA_GB);
-    });
-    panel.start();
+    leave_alice_little();
     EXPECT_EQ(send(link, "a.txt", std::string(60'000, 'x')), "400 quota");
     EXPECT_EQ(send(link, "a.txt", std::string(200000, 'x')), "413 quota");
     int stored = 0;
     while (send(link, "a.txt", std::string(500, 'x')) == "200 ok") stored++;
     EXPECT_EQ(stored, 11);  // each takes 4 KB, as the folder does
     EXPECT_FALSE(alice.get("/").has("Your FTP access is suspended"));
+}
+
+// Past it his own backups would be refused, too.
+TEST_F(UploadLinks, CountAgainstTheQuotaOfWhoseHomeTheyLeadTo) {
+    leave_alice_little();
+    alice = panel.signed_in("admin");
+    const std::string link = make({{"dir", storage::path_token("alice/in")}});
+    EXPECT_EQ(send(link, "a.txt", std::string(60'000, 'x')), "400 quota");
+    EXPECT_EQ(send(link, "a.txt", std::string(200'000, 'x')), "413 quota");
+    const std::string large(60'000, 'x');
+    const auto place = [](const char* folder, const char* way = "") {
+        return "/upload?xhr=1&base=" + storage::path_token(folder) + "&relpath=" + way;
+    };
+    for (const std::string& to : {place("alice/in"), place("", "alice/in/a.txt")}) {
+        const Reply refused = alice.upload(to, {{"a.txt", large}});
+        EXPECT_TRUE(refused.has("would put the tenant who owns this folder over the limit"))
+            << refused.body;
+    }
+    EXPECT_EQ(alice.upload(place(""), {{"a.txt", large}}).status, 200);
+    EXPECT_TRUE(names_in("alice/in").empty());
 }
 
 // A link for little lets nobody fill the quota of its maker with empty files.

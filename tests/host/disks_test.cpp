@@ -238,6 +238,31 @@ echo '{"blockdevices": [{"name": "sdx", "path": "/dev/sdx", "type": "disk", "chi
     EXPECT_EQ(status("/dev/sdx"), "part");
 }
 
+TEST_F(Disks, WhatSpansSeveralDrivesIsProtectedOnAllOfThem) {
+    make_folders("/dev/shm/answers");
+    replace_file("/dev/shm/answers/lsblk", R"(#!/bin/sh
+echo '{"blockdevices": [
+    {"path": "/dev/sda", "type": "disk", "fstype": "btrfs", "uuid": "pair"},
+    {"path": "/dev/sdb", "type": "disk", "children": [
+        {"path": "/dev/sdb1", "fstype": "btrfs", "uuid": "pair"}]},
+    {"path": "/dev/sdc", "type": "disk", "children": [
+        {"path": "/dev/sdc1", "fstype": "LVM2_member", "uuid": "c", "children": [
+            {"path": "/dev/mapper/group-root", "fstype": "ext4", "mountpoint": "/"}]}]},
+    {"path": "/dev/sdd", "type": "disk", "fstype": "LVM2_member", "uuid": "d"},
+    {"path": "/dev/sde", "type": "disk", "fstype": "btrfs", "uuid": "alone"},
+    {"path": "/dev/sdf", "type": "disk", "fstype": "LVM2_member", "uuid": "f"}]}')",
+                 0755);
+    replace_file("/dev/shm/answers/findfs", "#!/bin/sh\necho /dev/sda\n", 0755);
+    replace_file("/dev/shm/answers/pvs",
+                 "#!/bin/sh\necho '  /dev/sdc1 group\n  /dev/sdd group\n  /dev/sdf '\n", 0755);
+    setenv("PATH", (std::string("/dev/shm/answers:") + getenv("PATH")).c_str(), 1);
+    replace_file(FSTAB, std::string(TABLE) + "UUID=pair /srv/storage btrfs defaults 0 0\n");
+    std::string seen;
+    for (const Disk& disk : list_block_disks()) seen += disk.status + " " + disk.place + "; ";
+    EXPECT_EQ(seen,
+              "unmounted /srv/storage; unmounted /srv/storage; system ; system ; data ; data ; ");
+}
+
 TEST_F(Disks, WhoeverMayEraseADriveReadsWhatIsOnIt) {
     make_folders("/dev/shm/answers");
     replace_file("/dev/shm/answers/lsblk", R"(#!/bin/sh

@@ -188,7 +188,7 @@ TEST_F(OtherDisk, APowerCutHidesNothingBesideAReplacedFile) {
             });
             const std::string left = read_file(folder + "/a");
             EXPECT_TRUE(left == "new" || (cut && left == "old")) << left;
-            remove_cut_copies();  // as the next start does
+            remove_cut_copies([](auto&) { return true; });  // as the next start does
             for (int wait = 0; wait < 200 && names(folder).size() > 1; wait++) ::usleep(5000);
             ASSERT_EQ(names(folder), std::set<std::string>{"a"}) << "cut before call " << call;
         }

@@ -69,6 +69,11 @@ struct PasswordManager : ::testing::Test {
     Reply put(const std::string& token, const json& blob, const json& base_revision) {
         return api("PUT", "vault", token, {{"blob", blob}, {"base_revision", base_revision}});
     }
+    int64_t save(const std::string& token, int64_t base_revision) {  // returns the new revision
+        const json answer = put(token, "AAE=", base_revision).as_json();
+        EXPECT_TRUE(answer.at("ok").as_bool()) << dump_json(answer);
+        return int_of(member(answer, "revision"));
+    }
     // The panel has accepted the token, and the body is still to come.
     void begin(testing::Connection& browser, const char* what, const std::string& token,
                size_t length) {
@@ -201,8 +206,9 @@ TEST_F(PasswordManager, KeepsTheVaultThatWasSeenLast) {
     EXPECT_EQ(put(first, "AAE=", 1).body, R"({"ok": false, "error": "conflict", "revision": 0})");
 
     const json stored = put(first, "AAE=", 0).as_json();
-    EXPECT_EQ(stored.at("revision"), 1);
-    EXPECT_EQ(put(second, "AAI=", 0).body, R"({"ok": false, "error": "conflict", "revision": 1})");
+    const int64_t revision = int_of(stored.at("revision"));
+    EXPECT_EQ(put(second, "AAI=", 0).as_json(),
+              json({{"ok", false}, {"error", "conflict"}, {"revision", revision}}));
     const json read = api("GET", "vault", second).as_json();
     EXPECT_EQ(read.at("blob"), "AAE=");
     EXPECT_TRUE(read.at("updated").is_double());
@@ -225,25 +231,26 @@ TEST_F(PasswordManager, KeepsTheVaultThatWasSeenLast) {
         {"AA E", 1, "400 bad_base64"},
         {"AA-_", 1, "400 bad_base64"},
         {json(full.substr(0, full.size() - 4) + "eHh4"), 1, "413 too_large"},
-        {json(full), 1, "200 "},
-        {"", 2, "200 "},
+        {json(full), revision, "200 "},
     };
     for (const auto& c : cases)
         EXPECT_EQ(error(put(first, c.blob, c.base)), c.answer)
             << text_of(c.blob).substr(0, 10) << " " << dump_json(c.base);
-    EXPECT_EQ(api("GET", "vault", first).as_json().at("blob"), "");
+    const int64_t lost = int_of(api("GET", "meta", first).as_json().at("revision"));
 
     // A browser that missed the reset must not replace the new vault by the one that nobody can open.
     alice.post("/passwords/reset-vault");
     EXPECT_EQ(api("GET", "vault", second).body, R"({"ok": true, "exists": false, "revision": 0})");
     EXPECT_EQ(enroll("alice").as_json().at("exists"), false);
     EXPECT_FALSE(alice.get("/passwords").has("/passwords/reset-vault"));
-    EXPECT_EQ(put(second, "", 3).body, R"({"ok": false, "error": "conflict", "revision": 0})");
-    EXPECT_EQ(put(first, "", 0).as_json().at("revision"), 4);
-    for (const int seen : {0, 1, 3}) EXPECT_EQ(error(put(second, "AAE=", seen)), "409 conflict");
+    EXPECT_EQ(put(second, "", lost).body, R"({"ok": false, "error": "conflict", "revision": 0})");
+    const int64_t last = int_of(put(first, "", 0).as_json().at("revision"));
+    EXPECT_EQ(api("GET", "vault", first).as_json().at("blob"), "");
+    for (const int64_t seen : {int64_t(0), revision, lost})
+        EXPECT_EQ(error(put(second, "AAE=", seen)), "409 conflict");
 
-    // Two at once have both seen revision 4.
-    const std::string vault = R"({"blob": "AAE=", "base_revision": 4})";
+    // Two at once have both seen the same revision.
+    const std::string vault = format(R"({"blob": "AAE=", "base_revision": %d})", last);
     testing::Connection one = testing::connect_to(panel.port),
                         two = testing::connect_to(panel.port);
     begin(one, "PUT /api/pw/vault", first, vault.size());
@@ -260,19 +267,31 @@ TEST_F(PasswordManager, KeepsTheVaultThatWasSeenLast) {
 TEST_F(PasswordManager, TellsOldRevisionsFromNewOnesAfterARestore) {
     create(alice, "alice");
     const std::string desk = token_of("alice"), laptop = token_of("alice");
-    for (const int seen : {0, 1}) ASSERT_EQ(put(desk, "AAE=", seen).status, 200);
-    d.run("CREATE TEMP TABLE copy AS SELECT * FROM pw_vaults");
-    for (const int seen : {2, 3, 4}) ASSERT_EQ(put(laptop, "AAI=", seen).status, 200);
-    d.run("DELETE FROM pw_vaults");
-    d.run("INSERT INTO pw_vaults SELECT username, blob, revision, updated - 86400 FROM copy");
+    const auto meet_none = [&](int64_t revision, const std::set<int64_t>& seen) {
+        for (int i = 0; i < 4; i++) {
+            revision = save(desk, revision);
+            for (const int64_t old : seen)
+                EXPECT_EQ(error(put(laptop, "AAI=", old)), "409 conflict");
+        }
+        return revision;
+    };
+    const auto saved_thrice = [&](int64_t revision) {
+        std::set<int64_t> seen;
+        for (int i = 0; i < 3; i++) seen.insert(revision = save(laptop, revision));
+        return seen;
+    };
+    std::set<int64_t> seen = saved_thrice(0);
+    d.run("DELETE FROM pw_vaults");  // the copy is older than the vault
     d.commit();
-
-    int64_t revision = 2;
-    for (int i = 0; i < 4; i++) {
-        revision = int_of(put(desk, "AAM=", revision).as_json().at("revision"));
-        for (const int seen : {3, 4, 5})
-            EXPECT_EQ(error(put(laptop, "AAI=", seen)), "409 conflict");
-    }
+    const int64_t day = 86'400'000'000, copied = meet_none(0, seen) + day;
+    d.run("UPDATE pw_vaults SET revision = revision + ?", day);  // the clock was ahead at that time
+    d.commit();
+    d.run("CREATE TEMP TABLE copy AS SELECT * FROM pw_vaults");
+    seen = saved_thrice(copied);
+    d.run("DELETE FROM pw_vaults");
+    d.run("INSERT INTO pw_vaults SELECT * FROM copy");
+    d.commit();
+    meet_none(copied, seen);
 }
 
 // Before there were access accounts, a vault had the name of its user.
@@ -299,7 +318,7 @@ TEST_F(PasswordManager, GivesTheVaultWhateverTheDiskRefuses) {
     };
     create(alice, "alice");
     const std::string token = token_of("alice");
-    ASSERT_EQ(put(token, "QUJD", 0).status, 200);
+    const json revision = put(token, "QUJD", 0).as_json().at("revision");
     const std::string ended = token_of("alice");  // by a new password, and not yet forgotten
     d.run("UPDATE pw_devices SET epoch = -1 WHERE token_hash = ?", hex(sha256(ended)));
     d.commit();
@@ -308,7 +327,7 @@ TEST_F(PasswordManager, GivesTheVaultWhateverTheDiskRefuses) {
                       R"( && cp -a "$0.old/." "$0")"));
     panel.start();
     EXPECT_FALSE(shell(R"(cat /dev/zero >"$0/backup")"));
-    EXPECT_EQ(put(token, "REVG", 1).status, 507);
+    EXPECT_EQ(put(token, "REVG", revision).status, 507);
     EXPECT_EQ(api("GET", "vault", token).as_json().at("blob"), "QUJD");
     panel.kill();
 
