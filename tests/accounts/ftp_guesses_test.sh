@@ -3,7 +3,6 @@
 set -euo pipefail
 [ "${1-}" = --beside ] || exec scripts/with-ftp 2121 "$0" --beside
 
-sed -i 's|build/release|build/test|' /etc/pam.d/zarnstorage-ftp
 echo /usr/sbin/nologin >>/etc/shells
 useradd -M -d / -s /usr/sbin/nologin camera
 echo camera >>/etc/vsftpd.userlist

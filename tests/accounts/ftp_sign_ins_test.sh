@@ -4,7 +4,7 @@
 set -euo pipefail
 [ "${1-}" = --beside ] || exec scripts/with-ftp 2121 "$0" --beside
 
-sed -i 's|/[^ ]*/pam_ftp_guesses.so|/gone/pam_ftp_guesses.so|' /etc/pam.d/zarnstorage-ftp
+sed -i '/^auth/s|/[^ ]*/pam_ftp_home.so|/gone/pam_ftp_home.so|' /etc/pam.d/zarnstorage-ftp
 echo /usr/sbin/nologin >>/etc/shells
 failed=0
 check() {  # NAME LISTED COMMAND GETS-IN
