@@ -122,11 +122,15 @@ test("a box with trouble", async (t) => {
   };
 
   await t.test("it is upgraded while a backup and an upload run", async () => {
-    // As it was before there was room for many clients. Settings that change while the panel runs are undone
+    // As it was before there was room for many clients, and before Apache had a journal of its own. Settings that change while the panel runs are undone
     // by the next that it saves itself.
     shell(`sed -i '/^max_per_ip=/d' /etc/vsftpd.conf
       rm /etc/apache2/conf-enabled/zarnstorage-room.conf
+      rm /lib/systemd/system-generators/zarnstorage-journals
+      systemctl daemon-reload
       systemctl restart vsftpd apache2
+      systemctl stop 'systemd-journald@*'
+      rm -r /run/systemd/journal.apache2
       cat >/root/older <<'END'
 #!/usr/bin/python3
 import json, sqlite3
@@ -152,6 +156,7 @@ END
     assert.match(await row, /✓/);
     assert.equal(await ended, 0);
     shell("cd /storage/acme/acme-nas && cmp big.bin backup.bin");
+    shell("systemctl reload apache2");  // or it never takes a renewed certificate
   });
 
   await t.test("200 slow transfers leave room for others", async () => {
