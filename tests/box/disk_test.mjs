@@ -8,7 +8,7 @@ import { connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
-import { address, agree, browser, firstSignIn, inside, install, installLater, open, signIn, until, url, within } from "./box.mjs";
+import { address, agree, browser, firstSignIn, inside, install, installLater, open, signIn, status, until, url, within } from "./box.mjs";
 
 const work = mkdtempSync(join(tmpdir(), "disk-"));
 const big = join(work, "big.bin"), small = join(work, "small.txt");
@@ -151,7 +151,11 @@ END
     const ended = new Promise((done) => client.on("close", done));
     const row = upload(page, big);
     await new Promise((done) => setTimeout(done, 2000));
-    await installLater();
+    const refused = [];  // nobody waits for the end of somebody else's upload
+    const upgrade = installLater().finally(() => refused.push("done"));
+    while (!refused.includes("done")) if ((await status(`${url}/healthz`)) === "000") refused.push("000");
+    await upgrade;
+    assert.deepEqual(refused, ["done"]);
     assert.equal(client.exitCode, null, "the backup ended before the upgrade did");
     assert.match(await row, /✓/);
     assert.equal(await ended, 0);
