@@ -6,7 +6,7 @@ install(DIRECTORY deploy DESTINATION . USE_SOURCE_PERMISSIONS PATTERN debian EXC
 # What other services go on needing without the panel, their settings and the access list, is put there by
 # deploy/set-up-host alone: dpkg would take it away with the package, and not only when that is purged.
 install(DIRECTORY deploy/host/ DESTINATION / USE_SOURCE_PERMISSIONS
-        PATTERN "*.d" EXCLUDE PATTERN system-generators EXCLUDE)
+        PATTERN "*.d" EXCLUDE PATTERN system-generators EXCLUDE PATTERN zarn-firewall.service EXCLUDE)
 
 # What the panel calls and what answers in front of it.
 set(packages "systemd, dbus, apache2, vsftpd, openntpd, openssl, ca-certificates, python3, passwd, procps, e2fsprogs, util-linux-extra, iproute2, iptables, cron, logrotate, fdisk, ifupdown, isc-dhcp-client | dhcp-client, tzdata${JOB_LIBRARY_PACKAGES}")

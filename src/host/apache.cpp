@@ -2,10 +2,14 @@
 
 #include <arpa/inet.h>
 #include <netinet/in.h>
+#include <openssl/err.h>
+#include <openssl/pem.h>
+#include <openssl/ssl.h>
 #include <poll.h>
 #include <sys/socket.h>
 
 #include <chrono>
+#include <memory>
 #include <thread>
 
 #include "core/constants.h"
@@ -20,6 +24,14 @@
 
 namespace zarn::host {
 namespace {
+
+sockaddr_in loopback(int port) {
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(uint16_t(port));
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    return address;
+}
 
 bool connects(int family, const sockaddr* address, socklen_t size) {
     const Fd probe(socket(family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
@@ -74,11 +86,8 @@ bool port_in_use(int port, bool over_ipv6) {
         address.sin6_addr = in6addr_loopback;
         return connects(AF_INET6, reinterpret_cast<sockaddr*>(&address), sizeof address);
     }
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_port = htons(uint16_t(port));
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    return connects(AF_INET, reinterpret_cast<sockaddr*>(&address), sizeof address);
+    const sockaddr_in address = loopback(port);
+    return connects(AF_INET, reinterpret_cast<const sockaddr*>(&address), sizeof address);
 }
 
 bool port_is_free(int port) {
@@ -90,6 +99,28 @@ bool port_is_free(int port) {
     everywhere6.sin6_port = htons(uint16_t(port));
     return !is_taken(reinterpret_cast<sockaddr*>(&everywhere), sizeof everywhere) &&
            !is_taken(reinterpret_cast<sockaddr*>(&everywhere6), sizeof everywhere6);
+}
+
+bool apache_shows(const std::string& certificate) {
+    const auto own = [](auto* object, auto free) {
+        return std::unique_ptr<std::remove_pointer_t<decltype(object)>, decltype(free)>(object,
+                                                                                        free);
+    };
+    const auto text = own(BIO_new_mem_buf(certificate.data(), int(certificate.size())), &BIO_free);
+    const auto wanted = own(PEM_read_bio_X509(text.get(), nullptr, nullptr, nullptr), &X509_free);
+    const auto client = own(SSL_CTX_new(TLS_client_method()), &SSL_CTX_free);
+    const auto tls = own(SSL_new(client.get()), &SSL_free);
+    const Fd line(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    const timeval patience{3, 0};  // somebody waits for a page
+    for (const int option : {SO_RCVTIMEO, SO_SNDTIMEO})
+        setsockopt(line.get(), SOL_SOCKET, option, &patience, sizeof patience);
+    const sockaddr_in address = loopback(WEB_HTTPS_PORT);
+    const bool greeted =
+        connect(line.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 &&
+        SSL_set_fd(tls.get(), line.get()) && SSL_connect(tls.get()) == 1;
+    const auto shown = own(greeted ? SSL_get1_peer_certificate(tls.get()) : nullptr, &X509_free);
+    ERR_clear_error();
+    return !wanted || !shown || X509_cmp(wanted.get(), shown.get()) == 0;
 }
 
 // A restart cuts everybody's uploads and downloads, so a reload gets the time that a busy host

@@ -14,6 +14,9 @@ bool port_in_use(int port, bool over_ipv6 = false);
 // Whether Apache could listen there on every address. It ends, with all of its sites, where it can't.
 bool port_is_free(int port);
 
+// Whether visitors of the panel get this certificate, in PEM; also true when nobody can tell.
+bool apache_shows(const std::string& certificate);
+
 // Has Apache take its sites anew; false when the port isn't open then, or still is.
 bool apache_bind(int port, bool wanted);
 

@@ -72,8 +72,12 @@ install -m 640 "$LIN/privkey.pem" "$NEW/key.pem"
 install -m 640 "$LIN/fullchain.pem" "$NEW/cert.pem"
 sync -f "$NEW"
 point "$PAIR" "$NEW"
-# Never a restart where it runs: a mistake in any of its sites would end it.
-systemctl reload-or-restart apache2 2>/dev/null || true
+if ! systemctl try-reload-or-restart apache2; then
+    logger -s -p daemon.err "Apache refuses to reload with the new certificate, and is started anew" || true
+    # A mistake in any of its sites would end it.
+    { apache2ctl configtest && systemctl restart apache2; } ||
+        logger -s -p daemon.err "Apache goes on with the former certificate: it can't start anew" || true
+fi
 systemctl try-restart vsftpd 2>/dev/null || true
 )SH",
                 {{"live", LIVE},
@@ -199,6 +203,15 @@ std::string tls_cert() {
 std::string tls_key() {
     const std::string path = CONFIG.text("tls_key_path");
     return path.empty() ? "/etc/ssl/zarnstorage/key.pem" : path;
+}
+
+bool visitors_get_stored_cert() {
+    try {  // a site of somebody's own may have another one
+        return !exists(PANEL_SITE) || read_file(PANEL_SITE).find(tls_cert()) == std::string::npos ||
+               apache_shows(read_file(tls_cert()));
+    } catch (const OsError&) {
+        return true;
+    }
 }
 
 json cert_info() {

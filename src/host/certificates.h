@@ -14,6 +14,9 @@ std::string tls_key();
 // {issuer, not_after, days_left} of the certificate in use, null without one.
 json cert_info();
 
+// False while Apache shows a former one, which expires; also true when nobody can tell.
+bool visitors_get_stored_cert();
+
 // Gets a certificate for a name that leads to this box, puts it in use and has it renewed from then
 // on. Takes a minute or more. Returns what to tell people; a ValueError when there is none.
 std::string request_le_cert(const std::string& domain, const std::string& email);

@@ -128,13 +128,18 @@ void limit_connections(const char* tool, int client_bits) {
 // Only for programs of this host that listen. What it passes on, to containers or other ports, has to be
 // remembered to get there.
 void forget_half_open(const char* tool, int client_bits) {
-    ensure_first(tool, "PREROUTING -t raw",
-                 format("! -i lo -p tcp --syn %s -m addrtype --dst-type LOCAL "
-                        "-m socket --nowildcard -m hashlimit --hashlimit-above 2/sec "
-                        "--hashlimit-burst 20 --hashlimit-mode srcip --hashlimit-srcmask %d "
-                        "--hashlimit-name half-open -j CT --notrack",
-                        other_ports(), client_bits));
-    // An older panel's limit, which counted them all.
+    const std::string chain = "PREROUTING -t raw";
+    const char* rule =
+        "! -i lo -p tcp --syn %s -m addrtype --dst-type LOCAL -m socket --nowildcard "
+        "-m hashlimit --hashlimit-above 2/sec --hashlimit-burst 20 --hashlimit-name %s "
+        "-j CT --notrack";
+    ensure_first(tool, chain, format(rule, "", "begun"));
+    // Those of older panels: one kept a table of all senders, which forged ones filled, and one counted
+    // them all.
+    change_rule(
+        tool, "-D", chain,
+        format(rule, other_ports(),
+               format("half-open --hashlimit-mode srcip --hashlimit-srcmask %d", client_bits)));
     change_rule(
         tool, "-D", "INPUT",
         format("! -i lo -p tcp --syn %s %s", other_ports(), refuse_above_limit(client_bits)));

@@ -50,8 +50,9 @@ class OpenPort {
 void guard_v4();
 void guard_v6();
 // Anybody can send packets that begin a connection in somebody else's name, and the kernel remembers each
-// for a minute. Beyond a few it forgets them from now on, so that they never fill his places: a connection
-// begins for it, and is counted, when its client has answered. Loading rules leaves this as it is.
+// for a minute. Beyond a few, whoever they come from, it forgets them from now on, so that they fill
+// neither his places nor its memory: a connection begins for it, and is counted, when its client has
+// answered. Loading rules leaves this as it is.
 void count_only_who_answers();
 
 }  // namespace zarn::host

@@ -4,6 +4,7 @@
 
 #include "core/show.h"
 #include "core/texts.h"
+#include "host/certificates.h"
 #include "reports/figures.h"
 #include "storage/datastores.h"
 #include "storage/paths.h"
@@ -58,6 +59,7 @@ Response index() {
                  {"closed_disks", names_of(admin ? storage::read_only_disks() : Names())},
                  {"full_disks", names_of(admin ? storage::disks_without_places() : Names())},
                  {"ftp_down", admin && !accounts::ftp_is_running()},
+                 {"old_cert", admin && !host::visitors_get_stored_cert()},
                  {"away", !admin && storage::is_away(storage::jail_root())},
                  {"mylog", my_sign_ins(me)},
                  {"ftp_suspended", suspended},

@@ -8,7 +8,7 @@ import { connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
-import { address, agree, browser, firstSignIn, inside, install, installLater, open, signIn, until, url, within } from "./box.mjs";
+import { address, agree, browser, firstSignIn, inside, install, installLater, open, signIn, status, until, url, within } from "./box.mjs";
 
 const work = mkdtempSync(join(tmpdir(), "disk-"));
 const big = join(work, "big.bin"), small = join(work, "small.txt");
@@ -122,11 +122,15 @@ test("a box with trouble", async (t) => {
   };
 
   await t.test("it is upgraded while a backup and an upload run", async () => {
-    // As it was before there was room for many clients. Settings that change while the panel runs are undone
+    // As it was before there was room for many clients, and before Apache had a journal of its own. Settings that change while the panel runs are undone
     // by the next that it saves itself.
     shell(`sed -i '/^max_per_ip=/d' /lib/systemd/system/vsftpd.service.d/settings
       rm /etc/apache2/conf-enabled/zarnstorage-room.conf
+      rm /lib/systemd/system-generators/zarnstorage-journals
+      systemctl daemon-reload
       systemctl restart vsftpd apache2
+      systemctl stop 'systemd-journald@*'
+      rm -r /run/systemd/journal.apache2
       cat >/root/older <<'END'
 #!/usr/bin/python3
 import json, sqlite3
@@ -147,11 +151,16 @@ END
     const ended = new Promise((done) => client.on("close", done));
     const row = upload(page, big);
     await new Promise((done) => setTimeout(done, 2000));
-    await installLater();
+    const refused = [];  // nobody waits for the end of somebody else's upload
+    const upgrade = installLater().finally(() => refused.push("done"));
+    while (!refused.includes("done")) if ((await status(`${url}/healthz`)) === "000") refused.push("000");
+    await upgrade;
+    assert.deepEqual(refused, ["done"]);
     assert.equal(client.exitCode, null, "the backup ended before the upgrade did");
     assert.match(await row, /✓/);
     assert.equal(await ended, 0);
     shell("cd /storage/acme/acme-nas && cmp big.bin backup.bin");
+    shell("systemctl reload apache2");  // or it never takes a renewed certificate
   });
 
   await t.test("200 slow transfers leave room for others", async () => {

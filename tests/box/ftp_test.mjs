@@ -68,7 +68,7 @@ test("backups over FTP", async (t) => {
     shell(`rm ${home}/inner && rmdir ${home}/former && usermod -d ${home} acme-nas`);
   });
   await t.test("an FTP session that gets out of its home finds nothing to change or to steal", async () => {
-    inside("sed", "-i", "/pam_ftp_sign_in/d", "/etc/pam.d/zarnstorage-ftp");
+    inside("sed", "-i", "/^account.*pam_ftp_sign_in/d", "/etc/pam.d/zarnstorage-ftp");
     await assert.rejects(ftpSession(accounts.acme), "nothing keeps it in its home");
     inside("sh", "-c", "sed -i /^local_root/d /lib/systemd/system/vsftpd.service.d/settings; systemctl restart vsftpd");  // now it gets out
     inside("mkdir", "-p", "-m", "700", "/storage/.zarn-jobs/acme");
@@ -130,6 +130,9 @@ test("backups over FTP", async (t) => {
       return Promise.all([page.waitForEvent("download"), link.click()]);
     });
     assert.ok(readFileSync(await download.path()).equals(readFileSync(join(work, "backup/big"))));
+    await page.click("tr:has-text('big') .a-link");
+    const link = await page.locator("#dlbox.show input").inputValue();
+    assert.equal(await status(link), "200", `guests can't open ${link}`);
     const log = await page.request.get("/download/acme-nas/backup/deep/log.txt");
     assert.equal(log.headers()["content-length"], String(3 << 20), "nobody sees how long it takes");
     assert.equal((await tenants.rival.goto("/browse/acme-nas/backup")).status(), 404);

@@ -4,8 +4,9 @@ import { spawn, spawnSync } from "node:child_process";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { address, aptInstall, browser, firstSignIn, healthy, inside, install, restart } from "./box.mjs";
+import { address, aptInstall, browser, firstSignIn, healthy, inside, install, restart, status, until } from "./box.mjs";
 import { allowPlainFtp, begins, ftp, withBackups, work } from "./ftp.mjs";
+import { apply, confirmed, friend, stranger, strangersArrive } from "./strangers.mjs";
 
 test("an appliance that lives long", async (t) => {
   const admin = await firstSignIn(install());
@@ -71,11 +72,24 @@ test("an appliance that lives long", async (t) => {
     await start(`for name in ${names}; do userdel $name; done; rm /etc/vsftpd.userlist; systemd-id128 new >/etc/machine-id`);
     for (const account of Object.values(accounts)) assert.equal(ftp(account, `put ${work}/backup/deep/log.txt -o moved`).stderr, "");
   });
+  await t.test("what goes on serving after its removal keeps its guards, also when the host starts anew", async () => {
+    await apply(admin, friend);
+    await confirmed(admin);
+    inside("/var/lib/dpkg/info/zarnstorage.prerm", "remove");
+    inside("test", "-x", "/usr/local/sbin/zarn-watchdog");  // the power goes, and the panel is still there
+    inside("apt-get", "remove", "-y", "zarnstorage");
+    restart();
+    strangersArrive();
+    const apache = (from) => status(`http://${address}/`, from);
+    assert.deepEqual([await apache(friend), await apache(stranger)], ["200", "000"]);
+    assert.equal(ftp(accounts.acme, "ls").status, 0);
+    assert.equal(ftp(accounts.rival, "ls").status, 0);
+    for (let guess = 0; guess < 8; guess++) ftp(`rival-nas,guess-${guess}`, "ls");
+    assert.notEqual(ftp(accounts.rival, "ls").status, 0, "he can guess for ever");
+  });
   await t.test("removing everything leaves the data, for another installation", () => {
     const ipv6 = "/etc/sysctl.d/99-zarnstorage-ipv6.conf";  // as the panel switches it off
     inside("sh", "-c", `echo net.ipv6.conf.all.disable_ipv6 = 1 >${ipv6}; sysctl -p ${ipv6}`);
-    inside("/var/lib/dpkg/info/zarnstorage.prerm", "remove");
-    inside("test", "-x", "/usr/local/sbin/zarn-watchdog");  // the power goes, and the panel is still there
     inside("apt-get", "purge", "-y", "zarnstorage", "vsftpd");
     assert.equal(inside("dpkg", "--verify", "apache2", "logrotate"), "", "files of Debian's stay changed");
     inside("sh", "-c", "! ls -d /usr/local/lib/zarnstorage /usr/local/sbin/zarn-* /opt/zarnstorage*");

@@ -74,6 +74,13 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     assert.equal(await status(`http://${address}/`, stranger), "000");
     assert.equal(inside("stat", "-Lc", "%a", "/etc/ssl/zarnstorage/key.pem").trim(), "640");
     inside("systemctl", "is-active", "cron");
+    const warning = page.locator("text=Visitors still get a former certificate");
+    await page.goto("/");
+    assert.equal(await warning.count(), 0);
+    inside("sh", "-c", "cd /etc/ssl/zarnstorage && openssl req -x509 -key key.pem -subj /CN=box.example >newer && cat newer >cert.pem");
+    await page.reload();
+    assert.equal(await warning.count(), 1);
+    inside("systemctl", "reload", "apache2");
   });
   await t.test("the confirmed list stays, also when the host starts anew", async () => {
     await new Promise((done) => setTimeout(done, confirmedAt + 62e3 - Date.now()));

@@ -16,6 +16,7 @@
 namespace zarn::host {
 namespace {
 
+using testing::Connection;
 using testing::identity_for;
 using testing::refusal_of;
 using testing::TempFolder;
@@ -84,13 +85,21 @@ TEST_F(Certificates, AreRequestedAndRenewedUnderTheNameOfTheBoxAlone) {
     EXPECT_EQ(renewed("former.example"), 0);
     EXPECT_EQ(in_use(), wanted);
     wanted = issue("box.example");
-    // Apache refuses a mistake in another site. A restart would end it.
+    // An Apache that refuses to reload starts anew, but not with a mistake in another site: it would end.
     replace_file(folder_ / "answers/systemctl", "#!/bin/sh\nexit 1\n", 0755);
     setenv("ZARN_COMMANDS", (folder_ / "commands").c_str(), 1);
-    EXPECT_EQ(renewed("box.example"), 0);
-    EXPECT_EQ(in_use(), wanted);
-    EXPECT_EQ(read_file(folder_ / "commands"),
-              "systemctl reload-or-restart apache2\nsystemctl try-restart vsftpd\n");
+    for (const auto& [mistake, restart] :
+         {std::pair("0", "systemctl restart apache2\n"), {"1", ""}}) {
+        wanted = issue("box.example");
+        remove_file(folder_ / "commands");
+        replace_file(folder_ / "answers/apache2ctl", format("#!/bin/sh\nexit %s\n", mistake), 0755);
+        EXPECT_EQ(renewed("box.example"), 0);
+        EXPECT_EQ(in_use(), wanted);
+        EXPECT_EQ(read_file(folder_ / "commands"),
+                  format("systemctl try-reload-or-restart apache2\napache2ctl configtest\n%s"
+                         "systemctl try-restart vsftpd\n",
+                         restart));
+    }
     unsetenv("ZARN_COMMANDS");
 }
 
@@ -208,6 +217,26 @@ TEST_F(Certificates, TheBoxsOwnIsValidWhateverItsClockSaidAtTheInstallation) {
     const std::string own = "/etc/ssl/zarnstorage/cert.pem";
     for (const std::string time : {"1000000000", "2500000000"})  // 2001, 2049
         EXPECT_TRUE(run({"openssl", "verify", "-attime", time, "-CAfile", own, own}).ok()) << time;
+    // Browsers look for the name there alone.
+    EXPECT_NE(run({"openssl", "x509", "-noout", "-ext", "subjectAltName", "-in", own})
+                  .out.find("DNS:" + trim(run({"hostname"}).out)),
+              std::string::npos);
+}
+
+TEST_F(Certificates, ThatVisitorsDontGetAreNoticed) {
+    const auto stored = identity_for("box.example"), former = identity_for("box.example");
+    replace_file(tls_cert(), stored.certificate);
+    const std::string sites = "/etc/apache2/sites-available";
+    make_folders(sites);
+    for (const auto& [site, shown, all_well] : {std::tuple(tls_cert(), stored, true),
+                                                {tls_cert(), former, false},
+                                                {"own", former, true}}) {
+        replace_file(sites + "/zarnstorage.conf", "SSLCertificateFile " + site);
+        const testing::TestServer apache([&](Connection& visitor) { visitor.start_tls(shown); },
+                                         "127.0.0.1", 8443);
+        EXPECT_EQ(visitors_get_stored_cert(), all_well) << site;
+    }
+    EXPECT_TRUE(visitors_get_stored_cert()) << "nobody can tell";
 }
 
 TEST_F(Certificates, OldRenewalsStopTakingPort80ForThemselves) {

@@ -352,13 +352,18 @@ TEST_F(Firewall, NoListComesBackAfterItWasSwitchedOff) {
 
 TEST_F(Firewall, OneAddressCantTakeThePlacesOfAllWhetherItIsOnOrOff) {
     const std::string is_limited =
-        "for tool in iptables ip6tables; do test $($tool -S INPUT | grep -c connlimit) = 1; done";
+        "for tool in iptables ip6tables; do test $($tool -S INPUT | grep -c connlimit) = 1; "
+        "test $($tool -t raw -S | grep -c notrack) = 1; done";
     for (const auto& [tool, bits] :
          {std::pair("iptables", 32), {"ip6tables", 48}})  // an older panel's
         sh(format(
             "%s -A INPUT ! -i lo -p tcp --syn -m multiport ! --dports 21,40000:40100 -m connlimit "
             "--connlimit-above 300 --connlimit-mask %d -j REJECT --reject-with tcp-reset",
             tool, bits));
+    sh("iptables -t raw -A PREROUTING ! -i lo -p tcp --syn -m multiport ! --dports 21,40000:40100 "
+       "-m addrtype --dst-type LOCAL -m socket --nowildcard -m hashlimit --hashlimit-above 2/sec "
+       "--hashlimit-burst 20 --hashlimit-mode srcip --hashlimit-srcmask 32 "
+       "--hashlimit-name half-open -j CT --notrack");
     apply_net_hardening();
     EXPECT_EQ(refusal_of([&] { sh(is_limited); }), "");
     ASSERT_TRUE(fw_confirm(fw_apply_with_deadman({"10.9.0.2/32"}, "?")));
@@ -371,7 +376,7 @@ TEST_F(Firewall, OneAddressCantTakeThePlacesOfAllWhetherItIsOnOrOff) {
 }
 
 // Connections that begin in the name of 10.9.0.3 and are never answered keep nobody out of there, and
-// those that are open still count.
+// those that are open still count. Nor does the host remember a flood in the names of many.
 TEST_F(Firewall, NobodyIsShutOutInHisOwnName) {
     apply_net_hardening();
     const auto outside = [](const char* script) {
@@ -379,19 +384,24 @@ TEST_F(Firewall, NobodyIsShutOutInHisOwnName) {
         EXPECT_TRUE(done.ok()) << done.err;
         return trim(done.out);
     };
-    sh("ip netns exec outside iptables -A OUTPUT -p tcp --tcp-flags RST RST -j DROP");
+    sh("ip netns exec outside iptables -A OUTPUT -p tcp --tcp-flags RST RST -j DROP\n"
+       "ip -n outside route add local 10.8.0.0/16 dev lo; ip route add 10.8.0.0/16 via 10.9.0.2");
     outside(R"(
 import socket, struct, time
-line = socket.socket(socket.AF_INET, socket.SOCK_RAW, socket.IPPROTO_TCP)
-line.bind(("10.9.0.3", 0))
-ends = socket.inet_aton("10.9.0.3") + socket.inet_aton("10.9.0.1") + struct.pack("!HH", 6, 20)
-for port in range(20000, 21000):
+for port in range(20000, 22000):
+    sender = "10.9.0.3" if port < 21000 else f"10.8.{port % 10}.{port % 250}"
+    line = socket.socket(socket.AF_INET, socket.SOCK_RAW, socket.IPPROTO_TCP)
+    line.bind((sender, 0))
+    ends = socket.inet_aton(sender) + socket.inet_aton("10.9.0.1") + struct.pack("!HH", 6, 20)
     head = lambda check: struct.pack("!HHIIBBHHH", port, 4711, 1, 0, 5 << 4, 2, 1000, check, 0)
     total = sum(struct.unpack("!16H", ends + head(0)))
     total = (total & 0xffff) + (total >> 16)
     line.sendto(head(~(total + (total >> 16)) & 0xffff), ("10.9.0.1", 0))
     time.sleep(0.001)
 )");
+    const auto remembered =
+        parse_int(trim(read_file("/proc/sys/net/netfilter/nf_conntrack_count")));
+    EXPECT_LT(remembered.value_or(9999), 100);
     EXPECT_EQ(guests(), EVERYBODY);
     const std::string open = outside(R"(
 import socket, time
