@@ -24,6 +24,17 @@ bool is_control(uint32_t c) {
            (c >= 0x2066 && c <= 0x2069);
 }
 
+// One that isn't a Latin letter with or without accents.
+bool is_other_letter(uint32_t c) {
+    return c >= 0xC0 && !(c >= 0x300 && c < 0x370) && !(c >= 0x2000 && c < 0x2C00) && c != 0xFFFD;
+}
+bool loses_letters(std::string_view name) {
+    const std::string apart = nfkd(name);
+    for (size_t at = 0; at < apart.size();)
+        if (is_other_letter(decode_utf8(apart, at))) return true;
+    return false;
+}
+
 }  // namespace
 
 std::string path_token(std::string_view relative_path) {
@@ -70,7 +81,7 @@ std::string secure_filename(std::string_view name) {
 }
 
 std::string upload_name(std::string_view name) {
-    if (!secure_filename(split_extension(base_name(name)).first).empty())
+    if (!loses_letters(name) && !secure_filename(split_extension(base_name(name)).first).empty())
         return secure_filename(name);
     const std::string given = valid_utf8(name);
     std::string kept;

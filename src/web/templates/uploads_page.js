@@ -44,7 +44,10 @@ const savePassword = async (password) => {
   let problem = {{ t("ul_err")|tojson }};
   try {
     const answer = await (await fetch({{ url_for("uplink_setpass")|tojson }}, { method: "POST", body })).json();
-    if (answer.ok) return location.reload();
+    if (answer.ok) {
+      pwForm.reset();
+      return location.reload();
+    }
     problem = answer.error || problem;
   } catch { /* told below */ }
   pwError.textContent = problem;
