@@ -24,14 +24,11 @@ bool is_control(uint32_t c) {
            (c >= 0x2066 && c <= 0x2069);
 }
 
-// One that isn't a Latin letter with or without accents.
-bool is_other_letter(uint32_t c) {
-    return c >= 0xC0 && !(c >= 0x300 && c < 0x370) && !(c >= 0x2000 && c < 0x2C00) && c != 0xFFFD;
-}
+// Whether more than accents would be lost.
 bool loses_letters(std::string_view name) {
     const std::string apart = nfkd(name);
     for (size_t at = 0; at < apart.size();)
-        if (is_other_letter(decode_utf8(apart, at))) return true;
+        if (const uint32_t c = decode_utf8(apart, at); c > 0x7F && is_letter(c)) return true;
     return false;
 }
 

@@ -91,6 +91,11 @@ panelTest("files are looked at, selected and deleted under any name", settings, 
   await page.waitForURL(/q=INNER/);
   assert.equal(await page.locator("#files .loc").textContent(), "Folder");
   assert.equal(await page.locator(".selchk").count(), 0);
+  page.once("dialog", (dialog) => dialog.accept());
+  await page.click("#files .a-del");  // people delete several
+  await page.locator(".flash.ok", { hasText: "inner.txt" }).waitFor();
+  assert.match(page.url(), /q=INNER/);
+  fill(home, { "Folder/inner.txt": "x" });
   await page.goto("/browse/");
 
   await row("Folder").locator(".selchk").check();
@@ -412,7 +417,7 @@ panelTest("a phone speaks of fingers, and shows a film in its whole height", { .
 });
 
 panelTest("what can't be shown says so", settings, async (panel) => {
-  fill(join(panel.storage, "alice"), { "half a picture.jpg": "x", "half a song.mp3": "x" });
+  fill(join(panel.storage, "alice"), { "half a picture.jpg": "x", "half a song.mp3": "x", "unseen.jpg": "x" });
   const page = await panel.open("/browse/", { user: "alice" });
   for (const name of ["half a picture.jpg", "half a song.mp3"]) {
     await page.dblclick(`[title='${name}']`);  // as in other programs
@@ -420,4 +425,11 @@ panelTest("what can't be shown says so", settings, async (panel) => {
     await panel.picture(page, "files-not-shown");
     await page.keyboard.press("Escape");
   }
+  await page.context().clearCookies();  // signed out meanwhile
+  await page.click("[title='unseen.jpg']");
+  await page.locator("#viewer .stage", { hasText: "Your sign-in has ended" }).waitFor();
+  await panel.picture(page, "files-signed-out");
+  await page.click("#viewer header a");  // no "login.html" is saved
+  await page.waitForURL("**/login?*");
+  panel.complaints.length = 0;  // the browser names what was refused
 });

@@ -61,7 +61,8 @@ const loadRequest = ({ media, mime, subs = [] }, { type, title = "Playing from Z
 // What the panel says of an address, once it can be reached. Whoever is signed out hears it.
 const statusOf = async (url) => {
   for (;; await pause(2000)) {
-    const { status } = await fetch(url, { method: "HEAD" }).catch(() => ({ status: 502 }));
+    const { status, redirected } = await fetch(url, { method: "HEAD" }).catch(() => ({ status: 502 }));
+    if (redirected) return 403;  // to the sign-in
     if (status === 403) await fetch({{ url_for("terms")|tojson }}, { method: "HEAD" }).catch(() => {});
     if (status < 502) return status;
   }
