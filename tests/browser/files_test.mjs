@@ -46,6 +46,11 @@ panelTest("a folder is dropped, shared and fetched by somebody else", settings, 
   assert.equal(readdirSync(join(panel.storage, "alice/in/photos/2026")).length, 130);
   panel.complaints.length = 0;  // the browser names the refused request
 
+  for (const [path, above] of [["in/photos/2026", "in/photos"], ["in/photos", "in"], ["in", ""]]) {
+    await page.goto(`/browse/${path}`);
+    await page.click(".way >> text=Up");
+    await page.waitForURL(`**/browse/${above}`);
+  }
   await page.goto("/browse/in/photos/2026");
   let asked = 0;
   page.on("request", (request) => { asked += request.url().endsWith("/link"); });
@@ -188,6 +193,17 @@ panelTest("pasted pictures get names of their own, and dropped addresses are fet
     }
   }, drops);
   await page.locator(".up.bad", { hasText: "refused" }).nth(2).waitFor();
+  await page.unroute(/\/upload(_url)?(\?|$)/);
+  await page.route("**/upload_url", async (route) => {  // it has come
+    fill(join(panel.storage, "alice"), { "fetched.png": "x" });
+    await route.fulfill({ json: { ok: true, name: "fetched.png" } });
+  });
+  await page.evaluate(() => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.setData("text/plain", "https://d.example/fetched.png");
+    document.getElementById("drop").dispatchEvent(new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true }));
+  });
+  await page.locator("#files a[title='fetched.png']").waitFor();
   assert.deepEqual(sent.sort(), ["HTTP://b.example/", "https://a.example/x.png?size=1", "https://c.example/z.jpg"]);
   panel.complaints.length = 0;  // the browser names the refused requests
 });
@@ -430,6 +446,6 @@ panelTest("what can't be shown says so", settings, async (panel) => {
   await page.locator("#viewer .stage", { hasText: "Your sign-in has ended" }).waitFor();
   await panel.picture(page, "files-signed-out");
   await page.click("#viewer header a");  // no "login.html" is saved
-  await page.waitForURL("**/login?*");
+  await page.waitForURL(({ pathname }) => pathname === "/login");
   panel.complaints.length = 0;  // the browser names what was refused
 });

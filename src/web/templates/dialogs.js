@@ -24,7 +24,7 @@ const openBox = (box) => {
   if (openBoxes.has(box)) return;
   const from = document.activeElement, behind = [], heading = box.querySelector("h2,header b");
   for (let part = box; part !== document.body; part = part.parentElement)
-    behind.push(...[...part.parentElement.children].filter((other) => other !== part && !other.inert));
+    behind.push(...[...part.parentElement.children].filter((other) => other !== part && !other.inert && other.id !== "signedout"));
   openBoxes.set(box, { from, behind });
   if (history.state !== OPEN) history.pushState(OPEN, "");
   for (const other of behind) other.inert = true;

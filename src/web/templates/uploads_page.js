@@ -2,7 +2,11 @@
 const ticks = () => [...document.querySelectorAll("[name=ids]")];
 
 $("#make").addEventListener("click", () => openUplink());
-uplinkBox.addEventListener("close", () => { if (!uplinkMade.hidden) location.reload(); });
+uplinkBox.addEventListener("close", () => {
+  if (uplinkMade.hidden) return;
+  if (history.state !== OPEN) return location.reload();
+  window.addEventListener("popstate", () => location.reload(), { once: true });  // the step back would stop it
+});
 
 $("#tickall")?.addEventListener("click", () => {
   const on = ticks().some((tick) => !tick.checked);
