@@ -1,5 +1,7 @@
 // Signing in, one's own language and password.
 import assert from "node:assert/strict";
+import { once } from "node:events";
+import { createServer } from "node:net";
 import { panelTest, passwordOf, user } from "./panel.mjs";
 
 const signIn = async (page, password) => {
@@ -48,6 +50,19 @@ panelTest("an administrator's settings", async (panel) => {
   await page.click("form:has([name=session_timeout_enable]) button");
   await page.waitForSelector("text=Automatic sign-out settings saved.");
   await panel.picture(page, "settings-admin");
+});
+
+const mails = createServer().listen(0, "127.0.0.1");
+await once(mails, "listening");
+mails.unref();
+panelTest("whoever has forgotten his password gets a mail",
+          { smtp: { host: "127.0.0.1", port: mails.address().port, security: "none", from: "panel@backup.example" } }, async (panel) => {
+  const page = await panel.open("/login"), asked = once(mails, "connection");
+  await page.click("text=Forgot");
+  await page.fill("#username", "admin");
+  await page.press("#username", "Enter");
+  await page.waitForLoadState();
+  (await Promise.race([asked, page.waitForTimeout(15e3).then(() => assert.fail("nobody sends it"))]))[0].destroy();
 });
 
 panelTest("a new user generates a password of their own, on a phone",

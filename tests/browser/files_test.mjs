@@ -75,6 +75,8 @@ panelTest("files are looked at, selected and deleted under any name", settings, 
     const [download] = await Promise.all([page.waitForEvent("download"), row(name).locator("td a").first().click()]);
     assert.equal(readFileSync(await download.path(), "utf8"), name);
   }
+  const [saved] = await Promise.all([page.waitForEvent("download"), row("film.en.srt").locator(".a-get").click()]);
+  assert.equal(saved.suggestedFilename(), "film.en.srt");
   await row("a picture.svg").locator("a").first().click();
   await page.waitForFunction(() => document.querySelector("#viewer img").naturalWidth > 0);
   await panel.picture(page, "files-viewer");

@@ -227,6 +227,9 @@ panelTest("what was typed is lost only when somebody says so", settings, async (
     const open = () => page.evaluate((i) => openBox(document.forms[i].closest(".vmodal,.mvmodal")), i);
     const isOpen = () => page.evaluate((i) => Boolean(document.forms[i].closest(".show")), i);
     await open();
+    await page.locator("form").nth(i).locator("button", { hasText: /^(Cancel|Close)$/ }).click();
+    if (await isOpen()) wrong.push(`${where}: dialog stays open`);
+    await open();
     await typeInto(page, [i]);
     const typed = await textsOf(page, [i]);
     if (!typed.length) return;
