@@ -141,6 +141,9 @@ panelTest("every form, opened and saved, changes nothing", settings, async (pane
     for (const [label, red] of await page.$$eval("button", (buttons) => buttons.map((button) => [button.innerText, button.matches(".btn-d,.a-del")])))
       if (label && !KEEPS.includes(label) && TAKES_AWAY.test(label) !== red) wrong.push(`${path}: the button "${label}" looks like another one`);
 
+    const dead = await page.$$eval("form:not([hidden],#delfile)", (forms) => forms.filter((form) =>
+      ![...form.elements].some(({ type }) => type === "submit")).map((form) => form.outerHTML));
+    if (dead.length) wrong.push(`${path}: nothing sends ${dead}`);
     const count = await page.$$eval("form", (forms) => forms.length);
     for (const [i, name] of await formsOf(page)) {
       sent.push(name);
@@ -224,26 +227,27 @@ panelTest("what was typed is lost only when somebody says so", settings, async (
   };
 
   const useDialog = async (where, i) => {
+    const form = page.locator("form").nth(i);
     const open = () => page.evaluate((i) => openBox(document.forms[i].closest(".vmodal,.mvmodal")), i);
     const isOpen = () => page.evaluate((i) => Boolean(document.forms[i].closest(".show")), i);
     await open();
-    await page.locator("form").nth(i).locator("button", { hasText: /^(Cancel|Close)$/ }).click();
-    if (await isOpen()) wrong.push(`${where}: dialog stays open`);
-    await open();
     await typeInto(page, [i]);
     const typed = await textsOf(page, [i]);
-    if (!typed.length) return;
-    await page.waitForTimeout(500);  // it takes no click before
-    const field = await page.locator("form").nth(i).locator("input:visible").first().boundingBox();
-    await page.mouse.move(field.x + 9, field.y + 9);
-    await page.mouse.down();
-    await page.mouse.move(3, 300);
-    await page.mouse.up();
-    if (!await isOpen()) wrong.push(`${where}: closed by marking a text`);
-    await page.goBack();
-    if (await isOpen() || page.url() !== panel.url + where) wrong.push(`${where}: "Back" leads to ${page.url()}`);
-    await open();
-    check(`${where}, dialog`, await textsOf(page, [i]), typed);
+    if (typed.length) {
+      await page.waitForTimeout(500);  // it takes no click before
+      const field = await form.locator("input:visible").first().boundingBox();
+      await page.mouse.move(field.x + 9, field.y + 9);
+      await page.mouse.down();
+      await page.mouse.move(3, 300);
+      await page.mouse.up();
+      if (!await isOpen()) wrong.push(`${where}: closed by marking a text`);
+      await page.goBack();
+      if (await isOpen() || page.url() !== panel.url + where) wrong.push(`${where}: "Back" leads to ${page.url()}`);
+      await open();
+      check(`${where}, dialog`, await textsOf(page, [i]), typed);
+    }
+    await form.locator("button", { hasText: /^(Cancel|Close)$/ }).click();
+    if (await isOpen()) wrong.push(`${where}: its dialog stays open`);
   };
 
   const save = async (where, i, name, forms) => {

@@ -9,9 +9,11 @@ const view = (link) => {
     pdf: () => make("iframe", { title: name }),
     audio: () => make("audio", { controls: true }),
   }[link.className]();
+  let tries = 2;  // the line may have been down
   shown.onerror = async () => {
     const signedIn = await statusOf(see) !== 403;
-    shown.replaceWith(signedIn ? {{ t("not_shown")|tojson }} : {{ t("err_401_t")|tojson }});
+    if (signedIn && --tries) shown.src = see;
+    else shown.replaceWith(signedIn ? {{ t("not_shown")|tojson }} : {{ t("err_401_t")|tojson }});
   };
   viewer.querySelector("b").textContent = name;
   viewer.querySelector("header a").href = link.href;
