@@ -5,15 +5,23 @@
 #include "core/show.h"
 #include "files/sent_paths.h"
 #include "platform/log.h"
+#include "platform/router.h"
 #include "platform/text.h"
 #include "storage/folders.h"
 #include "storage/owners.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
 #include "storage/usage.h"
+#include "web/guards.h"
 
 namespace zarn::files {
 namespace {
+
+// Where people deleted it: in a folder, or among what a search has found, where they go on.
+std::string page_of_files() {
+    const std::string before = web::page_before(), folder = storage::browse_href(sent_path("base"));
+    return before.starts_with(url_for("browse")) ? before : folder;
+}
 
 // Why a folder has to stay, in words for its user.
 std::string refusal(const std::string& folder, const std::string& reason) {
@@ -82,7 +90,7 @@ bool remove_entry(const std::string& token) {
 }  // namespace
 
 Response del_file() {
-    const std::string path = sent_place("path"), back = storage::browse_href(sent_path("base"));
+    const std::string path = sent_place("path"), back = page_of_files();
     try {
         if (is_file(path) && remove_one(path))
             flash(format("File '%s' deleted.", disp(base_name(path))));
@@ -95,7 +103,7 @@ Response del_file() {
 }
 
 Response del_folder() {
-    const std::string path = sent_place("path"), back = storage::browse_href(sent_path("base"));
+    const std::string path = sent_place("path"), back = page_of_files();
     const storage::FreeFolder free(path);
     if (!free.block.empty())
         flash(refusal(path, free.block), "err");
@@ -107,7 +115,7 @@ Response del_folder() {
 }
 
 Response del_selected() {
-    const std::string back = storage::browse_href(sent_path("base"));
+    const std::string back = page_of_files();
     const auto tokens = request().form().all("srcs");
     const int64_t count = std::min<int64_t>(int64_t(tokens.size()), DELETE_SELECTED_MAX);
     const int64_t gone = std::count_if(tokens.begin(), tokens.begin() + count, remove_entry);

@@ -303,10 +303,10 @@ Response make_folder() {
         const std::string parent = storage::safe_subpath(base), path = join_path(parent, name);
         if (storage::is_datastore_path(path)) return back(here, RESERVED);
         const Owners owners;
-        if (is_lost_home(owners, path))
-            Folder(parent).make(name);
-        else
-            storage::make_folder(owners, storage::safe_storage_path(path));
+        const bool made = is_lost_home(owners, path)
+                              ? Folder(parent).make(name)
+                              : storage::make_folder(owners, storage::safe_storage_path(path));
+        if (!made) return back(here, "A file or folder with that name already exists here.");
     } catch (const ValueError&) {
         return back(here, "Invalid folder path.");
     } catch (const OsError& error) {

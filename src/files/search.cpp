@@ -23,10 +23,30 @@ constexpr int SEARCH_MAX_RESULTS = 500;
 constexpr int SEARCH_MAX_DEPTH = 8;
 constexpr int SEARCH_MAX_SCAN = 60000;
 
+// People look for a file by the name that they gave it. An upload has kept that without accents, blanks
+// and a sign at its beginning; a backup program has kept it as it was.
+class Wanted {
+  public:
+    explicit Wanted(const std::string& text)
+        : text_(lower(nfkd(text))), beginning_(plain(text)), middle_(plain("a" + text + "a")) {
+        middle_ = middle_.substr(1, middle_.size() - 2);
+    }
+    bool is(const std::string& name) const {
+        if (lower(nfkd(name)).find(text_) != name.npos) return true;
+        const std::string stored = plain(name);
+        return (!middle_.empty() && stored.find(middle_) != name.npos) ||
+               (!beginning_.empty() && stored.starts_with(beginning_));
+    }
+
+  private:
+    static std::string plain(const std::string& name) { return lower(storage::upload_name(name)); }
+    std::string text_, beginning_, middle_;
+};
+
 class Search {
   public:
     Search(const std::string& folder, const std::string& text)
-        : folder_(folder), below_(storage::rel_path(folder)), text_(lower(text)) {}
+        : folder_(folder), below_(storage::rel_path(folder)), wanted_(text) {}
 
     SearchResult run() {
         try {
@@ -59,7 +79,7 @@ class Search {
             if (way.empty() && folder_ == STORAGE_ROOT && name.ends_with(storage::VAULT_SUFFIX))
                 continue;
             if (type != DT_DIR) {
-                if (lower(name).find(text_) != name.npos) add(file, way, name);
+                if (wanted_.is(name)) add(file, way, name);
             } else if (tired) {
                 result_.truncated = true;
             } else if (depth < SEARCH_MAX_DEPTH &&
@@ -97,7 +117,8 @@ class Search {
                                    {"loc_href", storage::browse_href(holder)}});
     }
 
-    const std::string folder_, below_, text_;
+    const std::string folder_, below_;
+    const Wanted wanted_;
     SearchResult result_;
     int examined_ = 0;
 };

@@ -134,6 +134,11 @@ void append_utf8(std::string& text, uint32_t character) {
     text.append(reinterpret_cast<char*>(bytes), size_t(size));
 }
 
+bool is_letter(uint32_t character) {
+    const auto category = utf8proc_category(utf8proc_int32_t(character));
+    return category >= UTF8PROC_CATEGORY_LU && category <= UTF8PROC_CATEGORY_LO;
+}
+
 bool is_space(uint32_t c) {
     if (c < 0x80) return c == ' ' || (c >= 9 && c <= 13) || (c >= 0x1c && c <= 0x1f);
     if (c == 0x85 || c == 0x2028 || c == 0x2029) return true;

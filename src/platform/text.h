@@ -19,6 +19,7 @@ namespace zarn {
 uint32_t decode_utf8(std::string_view text, size_t& at);
 void append_utf8(std::string& text, uint32_t character);
 bool is_space(uint32_t character);
+bool is_letter(uint32_t character);  // of any script
 
 std::string trim(std::string_view text);   // Unicode white space at both ends
 std::string lower(std::string_view text);  // Unicode lower case

@@ -24,6 +24,14 @@ bool is_control(uint32_t c) {
            (c >= 0x2066 && c <= 0x2069);
 }
 
+// Whether more than accents would be lost.
+bool loses_letters(std::string_view name) {
+    const std::string apart = nfkd(name);
+    for (size_t at = 0; at < apart.size();)
+        if (const uint32_t c = decode_utf8(apart, at); c > 0x7F && is_letter(c)) return true;
+    return false;
+}
+
 }  // namespace
 
 std::string path_token(std::string_view relative_path) {
@@ -70,7 +78,7 @@ std::string secure_filename(std::string_view name) {
 }
 
 std::string upload_name(std::string_view name) {
-    if (!secure_filename(split_extension(base_name(name)).first).empty())
+    if (!loses_letters(name) && !secure_filename(split_extension(base_name(name)).first).empty())
         return secure_filename(name);
     const std::string given = valid_utf8(name);
     std::string kept;

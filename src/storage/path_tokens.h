@@ -18,8 +18,8 @@ std::string rel_path(const std::string& path);
 
 // The name a client sent, made safe for a file: "My_Report.pdf". May end up empty.
 std::string secure_filename(std::string_view name);
-// The same for what is uploaded, but where nothing would be left in front of the extension, the letters
-// stay as people gave them: "Договор.docx". Empty for "..." and the like.
+// The same for what is uploaded, but where more than accents would be lost, or nothing be left in front of
+// the extension, the name stays as people gave it: "Договор 2.docx". Empty for "..." and the like.
 std::string upload_name(std::string_view name);
 
 }  // namespace zarn::storage

@@ -12,8 +12,6 @@
 namespace zarn::vault {
 namespace {
 
-constexpr double VAULT_TTL = 1800;  // an unlocked key in memory
-
 constexpr ScryptCost COST{.n = ZARN_KEY_COST, .r = 8, .p = 1, .max_memory = 35651584};
 
 Key derive(std::string_view passphrase, std::string_view salt) {

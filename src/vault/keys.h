@@ -12,6 +12,8 @@
 
 namespace zarn::vault {
 
+constexpr int VAULT_TTL = 1800;  // seconds
+
 std::pair<json, Key> vault_new_meta(std::string_view passphrase);
 std::optional<Key> vault_key_from(std::string_view passphrase, const json& meta);
 

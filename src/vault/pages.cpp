@@ -137,6 +137,7 @@ Response vault_page() {
     return web::page("VAULT_PAGE", {{"has_vault", has_vault()},
                                     {"has_former", has_former_vault(session().text("user"))},
                                     {"unlocked", unlocked},
+                                    {"open_for", VAULT_TTL},
                                     {"files", std::move(files)},
                                     {"damage", damage},
                                     {"salt", salt_of_vault()},

@@ -1,6 +1,8 @@
 // Signing in, one's own language and password.
 import assert from "node:assert/strict";
-import { createServer } from "node:http";
+import { once } from "node:events";
+import http from "node:http";
+import net from "node:net";
 import { panelTest, passwordOf, user } from "./panel.mjs";
 
 const signIn = async (page, password) => {
@@ -46,7 +48,7 @@ panelTest("a tenant signs in, reads Romanian and takes a new password", { web_us
 panelTest("another site's page signs nobody out, in as somebody else, or locks his house out",
           { web_users: { alice: user("alice"), mallory: user("mallory") } }, async (panel) => {
   const page = await panel.open("/", { user: "alice" });
-  const evil = createServer((_, answer) => answer.setHeader("Content-Type", "text/html").end(
+  const evil = http.createServer((_, answer) => answer.setHeader("Content-Type", "text/html").end(
     `<form method=post><input name=username value=mallory><input name=password value="${passwordOf("mallory")}"><button>`)).listen(0, "127.0.0.1");
   try {
     const tab = await page.context().newPage(), site = `http://127.0.0.1:${evil.address().port}`;
@@ -77,6 +79,19 @@ panelTest("an administrator's settings", async (panel) => {
   await page.click("form:has([name=session_timeout_enable]) button");
   await page.waitForSelector("text=Automatic sign-out settings saved.");
   await panel.picture(page, "settings-admin");
+});
+
+const mails = net.createServer().listen(0, "127.0.0.1");
+await once(mails, "listening");
+mails.unref();
+panelTest("whoever has forgotten his password gets a mail",
+          { smtp: { host: "127.0.0.1", port: mails.address().port, security: "none", from: "panel@backup.example" } }, async (panel) => {
+  const page = await panel.open("/login"), asked = once(mails, "connection");
+  await page.click("text=Forgot");
+  await page.fill("#username", "admin");
+  await page.press("#username", "Enter");
+  await page.waitForLoadState();
+  (await Promise.race([asked, page.waitForTimeout(15e3).then(() => assert.fail("nobody sends it"))]))[0].destroy();
 });
 
 panelTest("a new user generates a password of their own, on a phone",

@@ -141,15 +141,19 @@ panelTest("a receiver that knows none of our messages plays, pauses and resumes 
   await until(() => !record(panel), "the film forgotten");
 });
 
-panelTest("a film that the TV can't play is tried twice, and asking for its state ends", settings, async (panel) => {
+panelTest("a film that the TV can't play is tried twice, the phone says so, and asking for its state ends", settings, async (panel) => {
   addFilms(panel);
   const tv = new Tv(panel);
   const phone = await tv.phone("/browse/", { user: "alice" });
   const reports = [];
   phone.on("request", (request) => { if (request.url().endsWith("/cast/state")) reports.push(request); });
   await openFilm(phone, "broken.mp4");
+  const said = phone.waitForEvent("dialog");
   await button(phone, "Cast to TV").click();
   await until(() => tv.loads.length === 2, "the second try");
+  const dialog = await said;
+  assert.match(dialog.message(), /The TV doesn't play this film/);
+  await dialog.accept();
   assert.notEqual(tv.loads[0].media.contentId, tv.loads[1].media.contentId);
   await phone.waitForTimeout(4000);
   assert.equal(tv.loads.length, 2);
@@ -193,6 +197,27 @@ panelTest("no page seems to load for ever because the casting service doesn't an
   const page = await panel.open("/", { user: "alice" });
   await page.context().route("https://www.gstatic.com/**", () => {});
   for (const path of ["/browse/", "/play/film.mp4"]) await page.goto(path, { timeout: 10000 });
+});
+
+panelTest("a film goes on where it was when the line is back", settings, async (panel) => {
+  addFilms(panel);
+  const page = await panel.open("/browse/", { user: "alice", serviceWorkers: "block" });
+  await openFilm(page);
+  const player = page.locator("#player video");
+  await player.evaluate((film) => new Promise((done) => {
+    film.addEventListener("seeked", done, { once: true });
+    film.currentTime = 50;
+  }));
+  await page.context().setOffline(true);
+  await player.evaluate((film) => {  // as after a minute without a line
+    Object.defineProperty(film, "error", { configurable: true, value: { code: MediaError.MEDIA_ERR_NETWORK } });
+    film.dispatchEvent(new Event("error"));
+  });
+  await page.waitForTimeout(500);
+  assert.equal(await page.locator("#nofilm").isVisible(), false);
+  await page.context().setOffline(false);
+  await until(() => player.evaluate((film) => !film.paused && film.currentTime >= 50), "the film going on");
+  panel.complaints.length = 0;  // the browser names the lost requests
 });
 
 panelTest("a film that the browser can't show says so", settings, async (panel) => {

@@ -60,4 +60,11 @@ panelTest("a drive is added and detached", {}, async (panel) => {
   inside("umount", "/mnt");
   assert.equal(await row("Has data").count(), 2);
 }, { root, env: { PATH: "/dev/shm/tools:/usr/sbin:/usr/bin", ZARN_STORAGE_ROOT: "/storage" } });
+
+panelTest("where storage lies elsewhere, drives are only shown", {}, async (panel) => {
+  const page = await panel.open("/disks", { user: "admin" });
+  await page.locator(".flash.err").waitFor();
+  assert.ok(await page.locator("tr", { hasText: drives[0] }).count());
+  assert.equal(await page.locator("main button").count(), 0);
+}, { env: { PATH: "/dev/shm/tools:/usr/sbin:/usr/bin" } });
 test.after(() => execFileSync("losetup", ["-d", ...drives]));

@@ -46,6 +46,11 @@ panelTest("a folder is dropped, shared and fetched by somebody else", settings, 
   assert.equal(readdirSync(join(panel.storage, "alice/in/photos/2026")).length, 130);
   panel.complaints.length = 0;  // the browser names the refused request
 
+  for (const [path, above] of [["in/photos/2026", "in/photos"], ["in/photos", "in"], ["in", ""]]) {
+    await page.goto(`/browse/${path}`);
+    await page.click(".way >> text=Up");
+    await page.waitForURL(`**/browse/${above}`);
+  }
   await page.goto("/browse/in/photos/2026");
   let asked = 0;
   page.on("request", (request) => { asked += request.url().endsWith("/link"); });
@@ -70,6 +75,8 @@ panelTest("files are looked at, selected and deleted under any name", settings, 
     const [download] = await Promise.all([page.waitForEvent("download"), row(name).locator("td a").first().click()]);
     assert.equal(readFileSync(await download.path(), "utf8"), name);
   }
+  const [saved] = await Promise.all([page.waitForEvent("download"), row("film.en.srt").locator(".a-get").click()]);
+  assert.equal(saved.suggestedFilename(), "film.en.srt");
   await row("a picture.svg").locator("a").first().click();
   await page.waitForFunction(() => document.querySelector("#viewer img").naturalWidth > 0);
   await panel.picture(page, "files-viewer");
@@ -91,6 +98,11 @@ panelTest("files are looked at, selected and deleted under any name", settings, 
   await page.waitForURL(/q=INNER/);
   assert.equal(await page.locator("#files .loc").textContent(), "Folder");
   assert.equal(await page.locator(".selchk").count(), 0);
+  page.once("dialog", (dialog) => dialog.accept());
+  await page.click("#files .a-del");  // people delete several
+  await page.locator(".flash.ok", { hasText: "inner.txt" }).waitFor();
+  assert.match(page.url(), /q=INNER/);
+  fill(home, { "Folder/inner.txt": "x" });
   await page.goto("/browse/");
 
   await row("Folder").locator(".selchk").check();
@@ -183,6 +195,17 @@ panelTest("pasted pictures get names of their own, and dropped addresses are fet
     }
   }, drops);
   await page.locator(".up.bad", { hasText: "refused" }).nth(2).waitFor();
+  await page.unroute(/\/upload(_url)?(\?|$)/);
+  await page.route("**/upload_url", async (route) => {  // it has come
+    fill(join(panel.storage, "alice"), { "fetched.png": "x" });
+    await route.fulfill({ json: { ok: true, name: "fetched.png" } });
+  });
+  await page.evaluate(() => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.setData("text/plain", "https://d.example/fetched.png");
+    document.getElementById("drop").dispatchEvent(new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true }));
+  });
+  await page.locator("#files a[title='fetched.png']").waitFor();
   assert.deepEqual(sent.sort(), ["HTTP://b.example/", "https://a.example/x.png?size=1", "https://c.example/z.jpg"]);
   panel.complaints.length = 0;  // the browser names the refused requests
 });
@@ -412,7 +435,7 @@ panelTest("a phone speaks of fingers, and shows a film in its whole height", { .
 });
 
 panelTest("what can't be shown says so", settings, async (panel) => {
-  fill(join(panel.storage, "alice"), { "half a picture.jpg": "x", "half a song.mp3": "x" });
+  fill(join(panel.storage, "alice"), { "half a picture.jpg": "x", "half a song.mp3": "x", "unseen.jpg": "x" });
   const page = await panel.open("/browse/", { user: "alice" });
   for (const name of ["half a picture.jpg", "half a song.mp3"]) {
     await page.dblclick(`[title='${name}']`);  // as in other programs
@@ -420,4 +443,11 @@ panelTest("what can't be shown says so", settings, async (panel) => {
     await panel.picture(page, "files-not-shown");
     await page.keyboard.press("Escape");
   }
+  await page.context().clearCookies();  // signed out meanwhile
+  await page.click("[title='unseen.jpg']");
+  await page.locator("#viewer .stage", { hasText: "Your sign-in has ended" }).waitFor();
+  await panel.picture(page, "files-signed-out");
+  await page.click("#viewer header a");  // no "login.html" is saved
+  await page.waitForURL(({ pathname }) => pathname === "/login");
+  panel.complaints.length = 0;  // the browser names what was refused
 });

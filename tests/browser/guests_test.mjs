@@ -1,7 +1,8 @@
 import assert from "node:assert/strict";
-import { mkdirSync, readdirSync, readFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { decline, panelTest, user } from "./panel.mjs";
+import { decline, drop, panelTest, user } from "./panel.mjs";
 
 const settings = { upload_links_enabled: true, web_users: { alice: user("alice") } };
 const file = (name, size = 4) => ({ name, mimeType: "application/octet-stream", buffer: Buffer.alloc(size, "text") });
@@ -18,6 +19,7 @@ panelTest("a guest with a password leaves files", settings, async (panel) => {
   mkdirSync(folder, { recursive: true });
   const owner = await panel.open("/uploads", { user: "alice" });
   await panel.picture(owner, "uploads-empty");
+  assert.equal(await owner.locator("main .btn-d:visible").count(), 0, "there is nothing to delete");
 
   await owner.click("#make");
   await owner.selectOption("#uldir", { label: "- Photos for the album" });
@@ -52,7 +54,11 @@ panelTest("a guest with a password leaves files", settings, async (panel) => {
   ]);
   await guest.locator("#files > :nth-child(4).done").waitFor();
   await panel.picture(guest, "guest-done");
-  await guest.setInputFiles("#zone input", [file("last.txt"), file("one too many.txt")]);
+  const last = join(mkdtempSync(join(tmpdir(), "drop-")), "last.txt");
+  writeFileSync(last, "text");
+  await drop(guest, "#zone", [last]);
+  await guest.locator("#files > :nth-child(5).done").waitFor();
+  await guest.setInputFiles("#zone input", [file("one too many.txt")]);
   await guest.locator("#files > :nth-child(6).bad").waitFor();
   assert.deepEqual(readdirSync(folder).sort(), ["IMG_2041.jpg", "Stefan__Ioana_.jpg", "last.txt"]);
   panel.complaints.length = 0;  // the browser names the refused requests
@@ -145,6 +151,11 @@ panelTest("links are copied, protected, revoked and deleted", settings, async (p
   await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
   await page.locator("tr", { hasText: "Scans" }).locator(".a-uplink").click();
   assert.equal(await page.locator(".ulname").textContent(), "Scans");
+  await page.fill("#ullabel", "From the office");
+  await page.fill("#ulpw", "a secret");
+  await page.goBack();  // closes the dialog, which keeps what was typed
+  await page.locator("tr", { hasText: "Scans" }).locator(".a-uplink").click();
+  assert.deepEqual([await page.inputValue("#ullabel"), await page.inputValue("#ulpw")], ["From the office", ""]);
   await page.click("#uplinkbox button:text('Create link')");
   await page.locator("#uplinkbox .made").waitFor();
   await panel.picture(page, "browse-uplink");
@@ -176,7 +187,9 @@ panelTest("links are copied, protected, revoked and deleted", settings, async (p
   await panel.picture(page, "uploads-password");
   await decline(page, "#pwremove");
   await page.click("#pwremove");
-  await first.getByText("Set password").waitFor();
+  await first.getByText("Set password").click();
+  assert.equal(await page.isVisible("#pwremove"), false, "there is none to remove");
+  await page.keyboard.press("Escape");
   panel.complaints.length = 0;  // the browser names the refused request
 
   await decline(page, ".revoke button >> nth=0");

@@ -46,6 +46,7 @@ panelTest("time, address and disks", {}, async (panel) => {
   await (await refused).finished();
   assert.equal(await page.textContent("#state"), "Confirming automatically…");
   await panel.picture(page, "net-confirm");
+  await page.getByText("You reach this server via").waitFor();
   const link = await page.getAttribute("a:has-text('confirm from'), a.btn, a[href*='/net/confirm']", "href");
   const confirmed = await panel.open(new URL(link).pathname + new URL(link).search);
   await confirmed.waitForSelector("text=Network settings confirmed");

@@ -50,6 +50,7 @@ panelTest("the page begins with a list that leads to every card", { web_users: {
   const test = page.locator("form:has([value=smtptest]) button");
   await page.fill("#smtphost", "mail.backup.example");
   assert.ok(await test.isDisabled());
+  await page.getByText("Save the mail settings first").waitFor();
   for (const [security, port] of [["ssl", "465"], ["none", "25"], ["starttls", "587"]]) {  // as it reads there
     await page.selectOption("#security", security);
     assert.equal(await page.inputValue("#smtpport"), port);

@@ -40,6 +40,8 @@ panelTest("streams of every kind play through the panel", { streaming_enabled: t
     await page.waitForFunction(() => document.querySelector("#player").currentTime > 1, null, { timeout: 20000 });
     assert.equal(await page.locator("#strmmsg").isVisible(), false);
   }
+  await page.locator("#player").evaluate((film) => { film.currentTime = 11; });
+  await page.locator("#strmmsg", { hasText: "The stream has ended" }).waitFor();
   await panel.picture(page, "streaming-play");
   assert.deepEqual(panel.complaints.splice(0), []);
 

@@ -52,6 +52,14 @@ panelTest("from a new tenant to a stored backup", async (panel) => {
   await admin.fill("[name=email]", "office@rival.example");
   await admin.click("#tenantpw + button");
   await admin.click("button:has-text('Create tenant')");
+  await admin.locator("#tenants", { hasText: "rival" }).waitFor();
+  await admin.goto("/");
+  await admin.fill("#username", "nas");
+  await admin.click("#addpw + button");
+  await admin.fill("#new_folder", "rival/nas");
+  await admin.click("button:has-text('Create account')");
+  await admin.waitForSelector("text=FTP account 'nas' created");
+  await admin.goto("/tenants");
   const ask = async (name) => {
     await admin.waitForLoadState();  // with the scripts that open the dialog
     await admin.click(`[data-delete=${name}]`);
@@ -63,6 +71,19 @@ panelTest("from a new tenant to a stored backup", async (panel) => {
   await admin.click("#delbox >> text=Delete, keep the data");
   await admin.waitForSelector("text=Tenant 'rival' login removed.");
   assert.ok(existsSync(`${panel.storage}/rival`));
+
+  // The dialog has said how a new user gets that name.
+  const post = (path, fields) => admin.evaluate(async ([path, fields]) => {
+    const reply = await fetch(path, { method: "POST", body: new URLSearchParams(fields) });
+    return new DOMParser().parseFromString(await reply.text(), "text/html").querySelector("#flashes .flash")?.textContent;
+  }, [path, fields]);
+  const rename = () => post("/folders/rename", { path: btoa("rival"), base: "", newname: "former" });
+  const again = () => post("/tenants/add", { username: "rival", password: ftpPassword, email: "new@rival.example" });
+  assert.match(await again(), /collides/);
+  assert.match(await rename(), /nas/);
+  assert.match(await post("/users/delete", { username: "nas", purge: "0" }), /nas/);
+  assert.match(await rename(), /Folder renamed/);
+  assert.match(await again(), /Tenant 'rival' created/);
   await ask("acme");
   await admin.click("#delbox >> text=Delete with all data");
   await admin.waitForSelector("text=Tenant 'acme' deleted with all data (1 FTP account(s) and its folder removed).");

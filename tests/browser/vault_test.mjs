@@ -42,6 +42,18 @@ panelTest("a vault is created, filled, locked and opened again", { web_users: { 
   await page.locator(".flash", { hasText: `File '${name}' deleted.` }).waitFor();
   assert.equal(await page.locator("#files tbody tr").count(), 12);
 
+  // It locks itself half an hour after its last use, and the open page shows it.
+  await page.clock.install();
+  await page.reload();
+  await page.evaluate(() => fetch("/vault/lock", { method: "POST" }));  // as the time does on the server
+  const shown = page.waitForEvent("load");
+  await page.clock.runFor(1.81e6);
+  await shown;
+  assert.match(await page.locator(".head .pill").textContent(), /Locked/);
+  await page.fill("[name=pass]", passphrase);
+  await page.keyboard.press("Enter");
+  await page.locator("#files").waitFor();
+
   await page.click("summary");
   await panel.picture(page, "vault-change");
   for (const name of ["current", "pass", "pass2"]) await page.fill(`details [name=${name}]`, "not the passphrase");

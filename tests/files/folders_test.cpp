@@ -101,7 +101,7 @@ TEST_F(Folders, AreCreatedForTheirOwner) {
     // A folder that is there stays as it is: somebody may live in it.
     add(admin, "nas", "alice/x/nas");
     run({"chmod", "711", at("alice/x")});
-    EXPECT_EQ(make(alice, "x"), "Folder 'x' created.");
+    EXPECT_EQ(make(alice, "x"), "A file or folder with that name already exists here.");
     EXPECT_EQ(owner(at("alice/x")), "root:tg-alice 711");
     replace_file(at("alice/taken"), "");
     EXPECT_EQ(make(alice, "taken"), "Could not create folder: File exists");

@@ -162,6 +162,30 @@ TEST_F(Listing, SearchesNamesBelowAFolder) {
     EXPECT_EQ(search_files(STORAGE_ROOT, "report").entries.size(), 2u);  // one level less deep
 }
 
+TEST_F(Listing, SearchFindsWhatPeopleCalledIt) {
+    const std::string photo = "Poză de la mare.jpg", apart = "Poza\u0306 de la mare.jpg";
+    for (const std::string& name : {photo, std::string("Фото 2024.jpg"),
+                                    std::string("(1) Ștefan & Ioana.txt"), std::string("_x.ini")}) {
+        make("sent/" + storage::upload_name(name));
+        make("backup/" + name);
+    }
+    make("mac/" + apart);
+    for (auto& [text, count] :
+         std::vector<std::pair<std::string, size_t>>{{"Poză", 3},
+                                                     {"de la mare", 3},
+                                                     {photo, 3},
+                                                     {"poza", 3},
+                                                     {"Фото", 2},
+                                                     {"фото 2024", 2},
+                                                     {"(1) Ștefan & Ioana.txt", 2},
+                                                     {"& Ioana", 2},
+                                                     {"_x", 2},
+                                                     {".jpg", 5},
+                                                     {"_d", 3},
+                                                     {"&&", 0}})
+        EXPECT_EQ(search_files(STORAGE_ROOT, text).entries.size(), count) << text;
+}
+
 TEST_F(Listing, SearchStopsAtItsLimits) {
     const auto fill = [&](const std::string& folder, int from, int to, const char* name) {
         make(folder + "/");

@@ -1,4 +1,4 @@
-// Pulling the page down at its top reloads it, as apps do.
+// Pulling the page down at its top reloads it, as apps do, unless somebody is at work.
 {
   const FAR = 70, FARTHEST = 96;
   let startY = null, distance = 0, badge = null;
@@ -23,8 +23,7 @@
   };
 
   document.addEventListener("touchstart", (event) => {
-    const busy = document.querySelector(".vmodal.show,.fvmodal.show,.mvmodal.show");
-    startY = event.touches.length === 1 && !busy && atTop(event.target) ? event.touches[0].clientY : null;
+    startY = event.touches.length === 1 && atTop(event.target) && !isAtWork() ? event.touches[0].clientY : null;
   }, { passive: true });
 
   document.addEventListener("touchmove", (event) => {

@@ -1,20 +1,19 @@
-// Whoever sends a form comes back to where he was: the same place in the page, its lists sorted and
-// filtered as before, and after a refusal what he had typed, also when he had to sign in again before.
-// Secrets are never kept, nor how somebody wanted a switch to be that stands alone: it shows what is.
+// What people typed is lost only when they say so. A form that is sent takes nothing from the others: they
+// come back as they were, and so does the place in the page, with its lists sorted and filtered as before.
+// After a refusal the sent form comes back too, also when somebody had to sign in again before. The browser
+// asks before anything else that isn't saved goes. Secrets are never kept, nor how somebody wanted a
+// switch to be that was refused alone: it shows what is.
 {
   const LEFT = "came-from", WAITING = "goes-on-at";
   const between = document.querySelector(".gate");  // the sign-in or an error: nobody stays here
-  const SECRET = "[type=hidden],[hidden],[type=password],[type=file],[autocomplete=off],[autocomplete=new-password]";
+  const SECRET = "[type=password],[autocomplete=off],[autocomplete=new-password]";
   const filters = () => [...document.querySelectorAll("input[data-filter]")];
   const headings = () => [...document.querySelectorAll("th.srt-h")];
   const fieldsOf = (form) => [...form.elements].filter((field) => field.name);  // buttons come and go
-  const shapeOf = (form) => fieldsOf(form).map((field) => field.name).join();
+  const keyOf = (form) => [form.getAttribute("action"), form.elements.form?.value, ...fieldsOf(form).map((field) => field.name)].join();
   const isLoneSwitch = (field) => field.matches(".switches [type=checkbox]") &&
     fieldsOf(field.form).every((other) => other === field || other.type === "hidden");
   const stateOf = (field) => /^(checkbox|radio)$/.test(field.type) ? "checked" : "value";
-  // What he left alone may be different by now, and stays so.
-  const isTouched = (field) => field.options ? !field.selectedOptions[0]?.defaultSelected :
-    field[stateOf(field)] !== field[stateOf(field) === "checked" ? "defaultChecked" : "defaultValue"];
 
   const controls = () => [...document.querySelectorAll("main :is(a[href],button,input,select,textarea)")]
     .filter((control) => !control.closest("#flashes"));
@@ -29,7 +28,15 @@
     place.removeAttribute("tabindex");
   };
 
-  const remember = (form) => ({
+  const formsLeft = (sent) => [...document.forms].map((form) => {
+    const open = unsavedIn(form).filter((field) => !field.matches(SECRET) && !(form === sent && isLoneSwitch(field)));
+    return {
+      key: keyOf(form), sent: form === sent, shown: form.elements.shown?.value,
+      typed: fieldsOf(form).map((field) => open.includes(field) ? field[stateOf(field)] : null),
+    };
+  }).filter(({ sent, typed }) => sent || typed.some((value) => value !== null));
+
+  const remember = (sent) => ({
     path: location.pathname,
     user: document.body.dataset.user,
     between: Boolean(between),
@@ -38,10 +45,7 @@
     filters: filters().map((input) => input.value),
     sorted: headings().findIndex((cell) => cell.matches(".srt-a,.srt-d")),
     down: Boolean(document.querySelector("th.srt-d")),
-    form: [...document.forms].indexOf(form),
-    shape: shapeOf(form),
-    shown: form.elements.shown?.value,
-    typed: fieldsOf(form).map((field) => field.matches(SECRET) || isLoneSwitch(field) || !isTouched(field) ? null : field[stateOf(field)]),
+    forms: formsLeft(sent),
   });
 
   const unfold = (element) => element.closest("details")?.setAttribute("open", "");
@@ -53,18 +57,7 @@
     for (const type of ["input", "change"]) field.dispatchEvent(new Event(type, { bubbles: true }));
   };
 
-  // `shown` is what the page showed into which it was typed, for still_shows().
-  const restore = ({ y, at, filters: texts, sorted, down, form: index, shape, typed }, refused, shown) => {
-    const heading = headings()[sorted], form = document.forms[index];
-    for (let click = heading ? 1 + down : 0; click; click--) heading.click();
-    filters().forEach((input, i) => change(input, texts[i] ?? ""));
-    goOnFrom(controls()[at]);
-    if (refused && form && shapeOf(form) === shape) {
-      unfold(form);
-      fieldsOf(form).forEach((field, i) => change(field, typed[i]));
-      if (shown) form.elements.shown.value = shown;
-      if (typed.some(Boolean)) form.querySelector(":invalid:not(fieldset)")?.focus({ preventScroll: true });
-    }
+  const comeTo = (y) => {
     if (!y || location.hash) return;
     scrollTo(0, y);
     const said = document.getElementById("flashes");
@@ -72,11 +65,36 @@
     if (said?.querySelector(".err")) scrollBy(0, -said.offsetHeight);  // it would cover what was refused
   };
 
+  // With `old`, still_shows() hears what the page showed into which it was typed. Gives the forms that the
+  // page doesn't have.
+  const fillIn = (forms, refused, old) => forms.filter(({ key, sent, shown, typed }) => {
+    if (sent && !refused) return false;
+    const same = [...document.forms].filter((form) => keyOf(form) === key);
+    const form = same.find((one) => one.elements.shown?.value === shown) ?? same[0];
+    if (!form) return !sent;
+    if (sent) unfold(form);
+    fieldsOf(form).forEach((field, i) => change(field, typed[i]));
+    if (shown && (old || !sent)) form.elements.shown.value = shown;
+    if (sent && typed.some(Boolean)) form.querySelector(":invalid:not(fieldset)")?.focus({ preventScroll: true });
+    return false;
+  });
+
+  const restore = ({ y, at, filters: texts = [], sorted, down, forms }, refused, old) => {
+    const heading = headings()[sorted];
+    for (let click = heading ? 1 + down : 0; click; click--) heading.click();
+    filters().forEach((input, i) => change(input, texts[i] ?? ""));
+    goOnFrom(controls()[at]);
+    const homeless = fillIn(forms, refused, old);
+    comeTo(y);
+    return homeless;
+  };
+
   const keep = (key, left) => {
     try {
       sessionStorage.setItem(key, JSON.stringify(left));
+      return true;
     } catch {
-      // No room, or not allowed: the page begins at its top.
+      return false;  // no room, or not allowed: the page begins at its top
     }
   };
   const take = (key) => {
@@ -89,15 +107,30 @@
     }
   };
 
-  window.addEventListener("submit", (event) => {  // after everybody who could have cancelled it
-    if (!event.defaultPrevented && event.target.method === "post") keep(LEFT, remember(event.target));
+  let leaves = {};  // the form that is sent, and whether the others' text is kept
+  window.addEventListener("submit", ({ defaultPrevented, target }) => {  // after everybody who could have cancelled it
+    if (!defaultPrevented && target.method === "post") leaves = { sent: target, kept: keep(LEFT, remember(target)) };
   });
+  window.addEventListener("beforeunload", (event) => {
+    const { sent, kept } = leaves;
+    leaves = {};
+    if (!between && unsaved().some((field) => field.form !== sent && !(kept && !field.matches(SECRET)))) event.preventDefault();
+    // Whoever stays after all has the page back.
+    setTimeout(() => { if (event.defaultPrevented) document.getElementById("ov").classList.remove("show"); }, 300);
+  });
+
   document.addEventListener("DOMContentLoaded", () => {
-    const left = take(LEFT);
+    const { pathname: path } = location, { user } = document.body.dataset, left = take(LEFT);
     if (between && left && !left.between) return keep(WAITING, left);
-    if (left?.path === location.pathname) return restore(left, document.querySelector("#flashes .err"));
-    const waiting = between ? null : take(WAITING);
-    if (waiting?.path === location.pathname && waiting.user === document.body.dataset.user) restore(waiting, true, waiting.shown);
+    if (left?.path === path) left.forms = restore(left, document.querySelector("#flashes .err"));
+    if (between) return;
+    // What the answer has no place for waits until its page is shown again.
+    const forms = left?.between ? [] : left?.forms.filter(({ sent }) => !sent) ?? [];
+    if (forms.length) return keep(WAITING, { path: left.path, user, forms });
+    const waiting = take(WAITING);
+    if (waiting?.user !== user) return;
+    if (waiting.path === path) restore(waiting, true, true);
+    else keep(WAITING, waiting);
   });
 
   // The sign-in that answers a form stands at the form's address, which can't be loaded again.
@@ -106,8 +139,6 @@
 
   // The session has ended while the page was open, as a script has heard. Whoever calls this: people are
   // told once, and the link leads over the sign-in back to here.
-  let typedIn = null;
-  document.addEventListener("input", ({ target }) => { typedIn = target.form ?? typedIn; });
   window.signedOut = () => {
     if (document.getElementById("signedout") || !document.body.dataset.user) return;
     const told = document.createElement("div"), link = document.createElement("a");
@@ -115,7 +146,7 @@
     told.setAttribute("role", "alert");
     link.href = {{ url_for("login", next="")|tojson }} + encodeURIComponent(location.pathname + location.search);
     link.textContent = {{ t("err_signin")|tojson }};
-    link.addEventListener("click", () => { if (typedIn) keep(WAITING, remember(typedIn)); });
+    link.addEventListener("click", () => { leaves = { kept: keep(WAITING, remember()) }; });
     told.append({{ t("err_401_m")|tojson }} + " ", link);
     document.body.append(told);
   };

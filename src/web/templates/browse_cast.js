@@ -8,8 +8,9 @@
 
 const LAST_CAST = {{ cast_last()|tojson }};
 let place = LAST_CAST && { ...LAST_CAST, since: Date.now() };  // of the film on the TV: vid pos dur live
+let speaks = false;     // the TV answers our messages
 let tap = null;  // from a press on "Cast" until the TV plays: { intent, undecided }
-let retried = true;     // a press may begin again once when the TV can't play
+let tries = 0;          // a press may begin again once when the TV can't play
 let settled = false;    // a session that ran before this page would have come back by now
 let connected = false;  // this page drives a TV
 let watchHere = false;  // in spite of the session
@@ -219,6 +220,12 @@ const disconnect = () => {
   follow();
 };
 
+const notTaken = () => {
+  tries = 0;
+  disconnect();
+  alert({{ t("cast_refused")|tojson }});
+};
+
 const loadOnTv = async (fromStart) => {
   const wanted = shown;
   let answer;
@@ -227,7 +234,7 @@ const loadOnTv = async (fromStart) => {
     if (!reply.ok) throw new Error("refused");
     answer = await reply.json();
   } catch {
-    return disconnect();
+    return notTaken();
   }
   const at = fromStart ? 0 : answer.pos;
   const request = loadRequest(answer, { type: wanted.mime, subtitle: chosenIn(answer.subs) });
@@ -239,13 +246,13 @@ const loadOnTv = async (fromStart) => {
   await pause(400);
   // Once only: a TV that shows an introduction would begin it again. Whether the film plays is told by
   // the TV's state, not by this answer, which often never comes.
-  tvSession()?.loadMedia(request).then(connect, () => {});
+  tvSession()?.loadMedia(request).then(connect, () => { if (!speaks && tries) notTaken(); });
 };
 
 // Once for each press, so that a film which the TV can't play doesn't go round for ever.
 const beginAgain = async (code) => {
-  if (retried) return;
-  retried = true;
+  if (!tries) return;  // another page has asked for it
+  if (!--tries) return notTaken();
   const why = "receiver-error:" + code;
   trace("reset-retry", { why });
   place = null;
@@ -254,6 +261,7 @@ const beginAgain = async (code) => {
 };
 
 const tvSays = ({ playing: plays, vid, time, dur, title }) => {
+  speaks = true;
   const same = plays && shown && (vid || liveVid()) === shown.vid;
   if (plays) {
     tvVid = vid || tvVid;
@@ -313,12 +321,14 @@ const chooseTv = async () => {
 const startCast = async (fromStart) => {
   const intent = fromStart ? "start" : canResume() ? "resume" : "cast";
   const own = tap = { intent, undecided: !fromStart };
-  retried = watchHere = false;
+  tries = 2;
+  watchHere = false;
   paintCast();
   setTimeout(() => {
     if (tap !== own) return;
     trace("busy-timeout");
-    tap = null;
+    if (connected) return notTaken();
+    tap = null;  // nobody has chosen a TV yet
     paintCast();
   }, 45000);
   const sid = LAST_CAST?.sid;

@@ -1,25 +1,6 @@
 // Pictures, sound and documents open in the viewer, films in the player; everything else downloads.
 const viewer = $("#viewer"), player = $("#player"), film = player.querySelector("video");
 
-// The back button closes them, and doesn't leave the folder: on a phone people reach for it first.
-const OPEN = "viewing";
-let returning = false;  // closed by another button, which takes the step back itself
-const openOver = (box) => {
-  if (history.state !== OPEN) history.pushState(OPEN, "");
-  openBox(box);
-};
-for (const box of [viewer, player]) {
-  box.addEventListener("close", () => {
-    if (history.state !== OPEN) return;
-    returning = true;
-    history.back();
-  });
-}
-window.addEventListener("popstate", () => {
-  if (!returning) [viewer, player].filter((box) => openBoxes.has(box)).forEach(closeBox);
-  returning = false;
-});
-
 const view = (link) => {
   const { see } = link.dataset, name = link.title;
   const make = (tag, more) => Object.assign(document.createElement(tag), { src: see, ...more });
@@ -28,11 +9,16 @@ const view = (link) => {
     pdf: () => make("iframe", { title: name }),
     audio: () => make("audio", { controls: true }),
   }[link.className]();
-  shown.onerror = () => shown.replaceWith({{ t("not_shown")|tojson }});
+  let tries = 2;  // the line may have been down
+  shown.onerror = async () => {
+    const signedIn = await statusOf(see) !== 403;
+    if (signedIn && --tries) shown.src = see;
+    else shown.replaceWith(signedIn ? {{ t("not_shown")|tojson }} : {{ t("err_401_t")|tojson }});
+  };
   viewer.querySelector("b").textContent = name;
   viewer.querySelector("header a").href = link.href;
   viewer.querySelector(".stage").replaceChildren(shown);
-  openOver(viewer);
+  openBox(viewer);
 };
 viewer.addEventListener("close", () => viewer.querySelector(".stage").replaceChildren());
 
@@ -97,7 +83,7 @@ const play = (chosen) => {
   offerSubtitles(shown.subs);
   chooseAspect(aspects.querySelector("[data-ratio='16/9'][data-fit=cover]"));
   player.querySelector("b").textContent = shortened(shown.name);
-  openOver(player);
+  openBox(player);
   tvOpened();
 };
 

@@ -3,15 +3,30 @@ const $ = (selector) => document.querySelector(selector);
 
 // --- Dialogs: [data-close] closes the one it is in, [data-backdrop] closes by a click beside its box ---
 
-// An open dialog has the focus, and nothing behind it can get it.
+// An open dialog has the focus, and nothing behind it can get it. The browser's back button closes it, and
+// does nothing else: on a phone people reach for it first.
+const OPEN = "dialog";  // the step back
 const openBoxes = new Map();  // box: {from, behind}
+let returning = false;  // closed by another button, which takes the step back itself
+const stepBack = () => {
+  if (history.state !== OPEN || openBoxes.size) return;
+  returning = true;
+  history.back();
+};
+window.addEventListener("pageshow", stepBack);  // the dialog hasn't come back with its page
+window.addEventListener("popstate", () => {
+  if (!returning) [...openBoxes.keys()].forEach(closeBox);
+  else if (openBoxes.size) history.pushState(OPEN, "");  // the next one was quicker
+  returning = false;
+});
 
 const openBox = (box) => {
   if (openBoxes.has(box)) return;
   const from = document.activeElement, behind = [], heading = box.querySelector("h2,header b");
   for (let part = box; part !== document.body; part = part.parentElement)
-    behind.push(...[...part.parentElement.children].filter((other) => other !== part && !other.inert));
+    behind.push(...[...part.parentElement.children].filter((other) => other !== part && !other.inert && other.id !== "signedout"));
   openBoxes.set(box, { from, behind });
+  if (history.state !== OPEN) history.pushState(OPEN, "");
   for (const other of behind) other.inert = true;
   for (const [name, value] of Object.entries({ role: "dialog", "aria-modal": true, "aria-label": heading?.textContent, tabindex: -1 }))
     box.setAttribute(name, value);
@@ -28,10 +43,18 @@ const closeBox = (box) => {
   box.classList.remove("show");
   box.dispatchEvent(new Event("close"));
   from?.focus();
+  stepBack();
 };
-document.addEventListener("click", (event) => {
-  const box = event.target.closest(".vmodal,.fvmodal,.mvmodal");
-  if (box && (event.target.closest("[data-close]") || (event.target === box && "backdrop" in box.dataset))) closeBox(box);
+let pressed = null;  // a text that is marked with the mouse may end beside the box
+document.addEventListener("pointerdown", ({ target }) => { pressed = target; });
+document.addEventListener("click", ({ target }) => {
+  const box = target.closest(".vmodal,.fvmodal,.mvmodal"), forms = [...box?.querySelectorAll("form") ?? []];
+  if (target.closest("[data-close]")) {
+    forms.forEach((form) => form.reset());  // nobody wants what was typed
+    closeBox(box);
+  } else if (target === box && pressed === box && "backdrop" in box.dataset && !forms.flatMap(unsavedIn).length) {
+    closeBox(box);
+  }
 });
 document.addEventListener("keydown", (event) => {
   if (event.key === "Escape" && openBoxes.size) closeBox([...openBoxes.keys()].pop());

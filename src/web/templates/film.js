@@ -58,6 +58,16 @@ const loadRequest = ({ media, mime, subs = [] }, { type, title = "Playing from Z
   return request;
 };
 
+// What the panel says of an address, once it can be reached. Whoever is signed out hears it.
+const statusOf = async (url) => {
+  for (;; await pause(2000)) {
+    const { status, redirected } = await fetch(url, { method: "HEAD" }).catch(() => ({ status: 502 }));
+    if (redirected) return 403;  // to the sign-in
+    if (status === 403) await fetch({{ url_for("terms")|tojson }}, { method: "HEAD" }).catch(() => {});
+    if (status < 502) return status;
+  }
+};
+
 // --- The picture ---
 
 let fit = "contain";
@@ -89,8 +99,13 @@ if (words) {
   film.addEventListener("emptied", () => say(""));
   film.addEventListener("loadedmetadata", () => say(film.videoWidth ? "" : {{ t("film_no_picture")|tojson }}));
   film.addEventListener("error", async () => {
-    const { src } = film;
-    const there = await fetch(src, { method: "HEAD" }).then(({ ok }) => ok, () => false);
-    if (film.src === src) say(there ? {{ t("film_unknown")|tojson }} : {{ t("film_gone")|tojson }});
+    const { src, currentTime, error } = film;
+    const status = await statusOf(src);
+    if (film.src !== src) return;
+    if (status >= 400) return say({{ t("film_gone")|tojson }});
+    if (error.code !== MediaError.MEDIA_ERR_NETWORK) return say({{ t("film_unknown")|tojson }});
+    film.load();  // the line is back
+    film.currentTime = currentTime;
+    film.play().catch(() => {});
   });
 }

@@ -2,12 +2,15 @@
   const zones = {{ zones|tojson }}, current = {{ current|tojson }};
   const area = document.getElementById("tzarea"), city = document.getElementById("tzcity");
   const fill = () => {
+    const { value: chosen } = city;
     city.replaceChildren(...(zones[area.value] ?? []).map((name) => {
       const zone = `${area.value}/${name}`;
       return new Option(name.replaceAll("_", " "), zone, zone === current, zone === current);
     }));
+    for (const option of city.options) if (option.value === chosen) option.selected = true;
   };
   area.addEventListener("change", fill);
+  fill();
   window.addEventListener("pageshow", fill);  // the browser may have kept another area
 
   // Saves a wait for what can't work; the server looks closer.

@@ -10,6 +10,8 @@ const say = (text) => {
 for (const sign of ["loadeddata", "playing"])
   film.addEventListener(sign, () => { document.querySelector("#strmmsg").hidden = true; });
 
+film.addEventListener("ended", () => say({{ t("stream_ended")|tojson }}));
+
 const loadScript = (src) => new Promise((done, failed) => {
   document.head.append(Object.assign(document.createElement("script"), { src, onload: done, onerror: failed }));
 });

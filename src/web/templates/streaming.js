@@ -4,7 +4,8 @@ const turn = (i) => {
   const seen = document.querySelector("#vrow" + i), change = document.querySelector("#erow" + i);
   seen.hidden = change.hidden;
   change.hidden = !change.hidden;
-  if (!change.hidden) change.querySelector("[name=name]").focus();
+  if (change.hidden) change.querySelector("form").reset();
+  else change.querySelector("[name=name]").focus();
 };
 
 const test = async (button) => {
@@ -26,6 +27,11 @@ const test = async (button) => {
   button.disabled = false;
 };
 
+// What was typed before the page was loaded anew comes back.
+document.addEventListener("input", ({ target }) => {
+  const row = target.closest("tr[hidden]");
+  if (row) turn(row.id.slice("erow".length));
+});
 document.addEventListener("click", (event) => {
   const { turn: place, test: tested } = event.target.dataset;
   if (place) {

@@ -2,9 +2,8 @@
 const uplinkBox = $("#uplinkbox"), uplinkForm = uplinkBox.querySelector("form"), uplinkMade = uplinkBox.querySelector(".made");
 
 const openUplink = (path, name) => {
-  const chosen = uplinkForm.elements.dir.value;
-  uplinkForm.reset();
-  uplinkForm.elements.dir.value = path ?? chosen;
+  if (path !== undefined) uplinkForm.elements.dir.value = path;
+  uplinkForm.elements.pw.value = "";
   if (name !== undefined) uplinkBox.querySelector(".ulname").textContent = name;
   uplinkForm.hidden = false;
   uplinkMade.hidden = true;
@@ -19,6 +18,7 @@ uplinkForm.addEventListener("submit", async (event) => {
     const reply = await fetch({{ url_for("uplink_create")|tojson }}, { method: "POST", body: new FormData(uplinkForm) });
     const { ok, url, has_pw, error } = await reply.json();
     if (ok) {
+      uplinkForm.reset();
       uplinkForm.hidden = true;
       uplinkMade.hidden = false;
       uplinkMade.querySelector(".note").textContent = has_pw ? {{ t("ul_share_note_pw")|tojson }} : {{ t("ul_share_note")|tojson }};

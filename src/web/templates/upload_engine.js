@@ -57,12 +57,8 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
     if (list.querySelector(".done")) location.reload();  // shows what did arrive
   });
 
-  // Whoever leaves now loses files. If he stays after all, the page is no longer on its way.
-  window.addEventListener("beforeunload", (event) => {
-    if (!batch) return;
-    event.preventDefault();
-    setTimeout(() => document.getElementById("ov").classList.remove("show"), 300);
-  });
+  // Whoever leaves now loses files.
+  window.addEventListener("beforeunload", (event) => { if (batch) event.preventDefault(); });
 
   const unexplained = (status) => `${ {{ t("err_gen_t")|tojson }} } (${status})`;
   const whyNot = ({ status, words: { msg, error } }) =>

@@ -2,7 +2,11 @@
 const ticks = () => [...document.querySelectorAll("[name=ids]")];
 
 $("#make").addEventListener("click", () => openUplink());
-uplinkBox.addEventListener("close", () => { if (!uplinkMade.hidden) location.reload(); });
+uplinkBox.addEventListener("close", () => {
+  if (uplinkMade.hidden) return;
+  if (history.state !== OPEN) return location.reload();
+  window.addEventListener("popstate", () => location.reload(), { once: true });  // the step back would stop it
+});
 
 $("#tickall")?.addEventListener("click", () => {
   const on = ticks().some((tick) => !tick.checked);
@@ -44,7 +48,10 @@ const savePassword = async (password) => {
   let problem = {{ t("ul_err")|tojson }};
   try {
     const answer = await (await fetch({{ url_for("uplink_setpass")|tojson }}, { method: "POST", body })).json();
-    if (answer.ok) return location.reload();
+    if (answer.ok) {
+      pwForm.reset();
+      return location.reload();
+    }
     problem = answer.error || problem;
   } catch { /* told below */ }
   pwError.textContent = problem;
