@@ -138,6 +138,11 @@ void leave_rights_alone() {
     check(prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program));
 }
 
+// Whose session this will be. Whoever is refused stays nobody's: he may keep his line open for long.
+void show_as(uid_t user) {
+    check(setresuid(uid_t(-1), uid_t(-1), user));
+}
+
 }  // namespace
 
 extern "C" int pam_sm_acct_mgmt(pam_handle_t* pam, int, int, const char**) {
@@ -148,13 +153,14 @@ extern "C" int pam_sm_acct_mgmt(pam_handle_t* pam, int, int, const char**) {
     try {
         // From here on whoever ends the account's sessions finds this one. What he has changed before that
         // is seen now.
-        check(setresuid(uid_t(-1), uid_t(-1), account->pw_uid));
-        if (!still_counts(name)) return PAM_AUTH_ERR;
+        show_as(account->pw_uid);
+        if (!still_counts(name)) return show_as(0), PAM_AUTH_ERR;
         keep_at_home(pam, *account);
         leave_rights_alone();
         return PAM_SUCCESS;
     } catch (const std::exception& error) {
         pam_syslog(pam, LOG_ERR, "%s can't be kept in %s: %s", name, account->pw_dir, error.what());
+        show_as(0);
         return PAM_PERM_DENIED;
     }
 }
