@@ -155,7 +155,8 @@ panelTest("links are copied, protected, revoked and deleted", settings, async (p
   await page.fill("#ulpw", "a secret");
   await page.goBack();  // closes the dialog, which keeps what was typed
   await page.locator("tr", { hasText: "Scans" }).locator(".a-uplink").click();
-  assert.deepEqual([await page.inputValue("#ullabel"), await page.inputValue("#ulpw")], ["From the office", ""]);
+  assert.deepEqual([await page.inputValue("#ullabel"), await page.inputValue("#ulpw")], ["From the office", "a secret"],
+                   "or the link would be open to all");
   await page.click("#uplinkbox button:text('Create link')");
   await page.locator("#uplinkbox .made").waitFor();
   await panel.picture(page, "browse-uplink");

@@ -15,9 +15,18 @@ panelTest("from a pasted script to its files", { scheduler_enabled: true, web_us
   await page.check("[value=weekly]");
   await page.selectOption("[name=sched_dow]", "4");
   await panel.picture(page, "scheduler-edit");
-  await page.click("text=Back to scheduler");  // by mistake
-  await page.waitForURL("**/scheduler");
-  await page.goBack();
+  let asked = 0;
+  page.on("dialog", (dialog) => {
+    asked++;
+    dialog.accept();
+  });
+  for (const times of [1, 2]) {
+    await page.click("text=Back to scheduler");  // by mistake
+    await page.waitForURL("**/scheduler");
+    await page.goBack();
+    assert.equal(asked, 1, `asked ${asked} times after leaving ${times} times: what the browser brings back isn't new`);
+  }
+  page.removeAllListeners("dialog");
   assert.match(await page.inputValue("[name=script_text]"), /echo working/);
   await page.click("text=Save job");
   await page.waitForSelector("text=Every Friday at 02:00");

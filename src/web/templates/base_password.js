@@ -38,6 +38,7 @@
   window.showpw = (field, secret) => {
     field.value = secret;
     field.type = "text";
+    field.dispatchEvent(new Event("input", { bubbles: true }));
     field.select();
     if (!copies.has(field)) copies.set(field, addCopy(field));
     copies.get(field).textContent = {{ t("ul_copy")|tojson }};

@@ -107,6 +107,11 @@
     }
   };
 
+  // Since the page came, or came back: the browser brings back what was sent, or left before.
+  let typed = new WeakSet();
+  document.addEventListener("input", ({ target }) => typed.add(target));
+  window.addEventListener("pagehide", () => { typed = new WeakSet(); });
+
   let leaves = {};  // the form that is sent, and whether the others' text is kept
   window.addEventListener("submit", ({ defaultPrevented, target }) => {  // after everybody who could have cancelled it
     if (!defaultPrevented && target.method === "post") leaves = { sent: target, kept: keep(LEFT, remember(target)) };
@@ -114,7 +119,7 @@
   window.addEventListener("beforeunload", (event) => {
     const { sent, kept } = leaves;
     leaves = {};
-    if (!between && unsaved().some((field) => field.form !== sent && !(kept && !field.matches(SECRET)))) event.preventDefault();
+    if (!between && unsaved().some((field) => typed.has(field) && field.form !== sent && !(kept && !field.matches(SECRET)))) event.preventDefault();
     // Whoever stays after all has the page back.
     setTimeout(() => { if (event.defaultPrevented) document.getElementById("ov").classList.remove("show"); }, 300);
   });

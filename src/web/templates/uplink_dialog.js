@@ -3,7 +3,6 @@ const uplinkBox = $("#uplinkbox"), uplinkForm = uplinkBox.querySelector("form"),
 
 const openUplink = (path, name) => {
   if (path !== undefined) uplinkForm.elements.dir.value = path;
-  uplinkForm.elements.pw.value = "";
   if (name !== undefined) uplinkBox.querySelector(".ulname").textContent = name;
   uplinkForm.hidden = false;
   uplinkMade.hidden = true;
