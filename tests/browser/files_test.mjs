@@ -89,6 +89,14 @@ panelTest("files are looked at, selected and deleted under any name", settings, 
   assert.equal(await page.locator("#viewer img").count(), 1);
   await page.click("#viewer [data-close]");
   await page.waitForTimeout(200);
+  await row("a picture.svg").locator("a").first().evaluate((link) => {  // quicker than the browser steps back
+    for (let times = 3; times; times--) {
+      link.click();
+      document.querySelector("#viewer [data-close]").click();
+    }
+  });
+  await page.waitForTimeout(200);
+  assert.equal(new URL(page.url()).pathname, "/browse/");
   await page.goBack();
   assert.notEqual(new URL(page.url()).pathname, "/browse/");
   await page.goto("/browse/");
@@ -347,6 +355,17 @@ panelTest("an upload into a long list stays in sight, and leaving asks first", s
   assert.equal(dialog.type(), "beforeunload");
   await dialog.dismiss();
   await leaving;
+  let asked = 0;
+  page.on("dialog", (dialog) => {
+    asked++;
+    dialog.dismiss();
+  });
+  const saved = page.waitForEvent("download");
+  await page.evaluate(() => document.querySelector("a[title='7.txt']").click());
+  await page.waitForTimeout(500);
+  assert.equal(asked, 0, "a download leaves nothing");
+  assert.equal((await saved).suggestedFilename(), "7.txt");
+  page.removeAllListeners("dialog");
   go();
   const reason = page.locator(".up.bad small");
   await reason.waitFor();

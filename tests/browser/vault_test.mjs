@@ -65,8 +65,21 @@ panelTest("a vault is created, filled, locked and opened again", { web_users: { 
   await page.locator("form[action$=unlock]").waitFor();
   await panel.picture(page, "vault-locked");
   await decline(page, "form[action$=reset] button");
+  // A password that the browser has filled in by itself isn't what somebody typed.
+  await page.fill("[name=pass]", "the panel's own");
+  const devtools = await page.context().newCDPSession(page);
+  for (const domain of ["DOM", "CSS"]) await devtools.send(`${domain}.enable`);
+  const { root } = await devtools.send("DOM.getDocument");
+  const { nodeId } = await devtools.send("DOM.querySelector", { nodeId: root.nodeId, selector: "[name=pass]" });
+  await devtools.send("CSS.forcePseudoState", { nodeId, forcedPseudoClasses: ["autofill"] });
+  let asked = 0;
+  page.once("dialog", (dialog) => {
+    asked++;
+    dialog.accept();
+  });
   await page.click(".langs a:text('RO')");
   await page.waitForSelector("html[lang=ro]");
+  assert.equal(asked, 0);
   await panel.picture(page, "vault-locked-ro");
   await page.fill("[name=pass]", passphrase);
   await page.keyboard.press("Enter");

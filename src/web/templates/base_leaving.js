@@ -18,4 +18,12 @@
   window.isAtWork = () => isLeaving() || unsaved().length || document.querySelector(".show:is(.vmodal,.fvmodal,.mvmodal),.selchk:checked") ||
     [...document.querySelectorAll("video")].some((film) => !film.paused) ||
     [...document.querySelectorAll("[type=search]")].some(isTouched);
+
+  // What is saved while the page has something to lose comes through a window of its own: the browser would
+  // ask whether to leave, and an error would take the page's place.
+  document.addEventListener("click", ({ target }) => {
+    const link = target.closest("a");
+    if (!/^\/(download|vault\/dl)\//.test(link?.pathname)) return;
+    link.target = window.dispatchEvent(new Event("beforeunload", { cancelable: true })) ? "" : "_blank";
+  });
 }

@@ -6,6 +6,7 @@
 {
   const LEFT = "came-from", WAITING = "goes-on-at";
   const between = document.querySelector(".gate");  // the sign-in or an error: nobody stays here
+  const FILLED = "[type=password]:is(:autofill)";  // by the browser, which asks nobody
   const SECRET = "[type=password],[autocomplete=off],[autocomplete=new-password]";
   const filters = () => [...document.querySelectorAll("input[data-filter]")];
   const headings = () => [...document.querySelectorAll("th.srt-h")];
@@ -119,7 +120,7 @@
   window.addEventListener("beforeunload", (event) => {
     const { sent, kept } = leaves;
     leaves = {};
-    if (!between && unsaved().some((field) => typed.has(field) && field.form !== sent && !(kept && !field.matches(SECRET)))) event.preventDefault();
+    if (!between && unsaved().some((field) => typed.has(field) && !field.matches(FILLED) && field.form !== sent && !(kept && !field.matches(SECRET)))) event.preventDefault();
     // Whoever stays after all has the page back.
     setTimeout(() => { if (event.defaultPrevented) document.getElementById("ov").classList.remove("show"); }, 300);
   });

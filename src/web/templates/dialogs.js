@@ -9,7 +9,7 @@ const OPEN = "dialog";  // the step back
 const openBoxes = new Map();  // box: {from, behind}
 let returning = false;  // closed by another button, which takes the step back itself
 const stepBack = () => {
-  if (history.state !== OPEN || openBoxes.size) return;
+  if (returning || history.state !== OPEN || openBoxes.size) return;
   returning = true;
   history.back();
 };
