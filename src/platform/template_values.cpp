@@ -147,20 +147,8 @@ const Operations OPERATORS = {
 // Safe in scripts and in attributes with single quotes: what could end them only stands inside
 // texts, where it can be written as an escape.
 Value script_json(Operands v) {
-    std::string out;
-    for (char c : dump_json(v[0].get())) {
-        if (c == '<')
-            out += "\\u003c";
-        else if (c == '>')
-            out += "\\u003e";
-        else if (c == '&')
-            out += "\\u0026";
-        else if (c == '\'')
-            out += "\\u0027";
-        else
-            out += c;
-    }
-    return Value::markup(out);
+    return Value::markup(replace_letters(dump_json(v[0].get()), "<>&'",
+                                         {"\\u003c", "\\u003e", "\\u0026", "\\u0027"}));
 }
 
 Value truncated(Operands v) {

@@ -34,6 +34,9 @@ std::vector<std::string> split_lines(
 std::vector<std::string> split_words(std::string_view text);  // at runs of white space
 std::string join(const std::vector<std::string>& parts, std::string_view separator);
 std::string replace_all(std::string_view text, std::string_view from, std::string_view to);
+// Each of the letters by the replacement in its place.
+std::string replace_letters(std::string_view text, std::string_view letters,
+                            std::initializer_list<std::string_view> replacements);
 
 // Whole texts only, white space around them ignored. parse_int takes an optional sign and decimal
 // digits and saturates; parse_real also takes "1e1", "inf" and "nan".
