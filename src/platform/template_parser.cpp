@@ -363,7 +363,7 @@ class Parser {
             if (accept(".")) {
                 std::string name = expect(Token::NAME);
                 bool call = sees(Token::SYMBOL, "(");
-                value = call ? operation("method", name, find_method(name), std::move(value))
+                value = call ? operation("method", name, find_filter(name), std::move(value))
                              : make(Member{std::move(value), name});
             } else if (accept("[")) {
                 value = operate(find_operator("[]"), std::move(value), expression());
