@@ -29,27 +29,11 @@ std::string map_text(std::string_view text, utf8proc_option_t options) {
     return result;
 }
 
-// A quoted literal: in single quotes, or in double ones when that saves an escape.
+// In single quotes, or in double ones when that saves an escape.
 std::string quoted(std::string_view text) {
     bool has_single = text.find('\'') != text.npos, has_double = text.find('"') != text.npos;
     char quote = has_single && !has_double ? '"' : '\'';
-    std::string out(1, quote);
-    for (size_t i = 0; i < text.size();) {
-        uint32_t c = decode_utf8(text, i);
-        if (c == uint32_t(quote) || c == '\\')
-            (out += '\\') += char(c);
-        else if (c == '\n')
-            out += "\\n";
-        else if (c == '\r')
-            out += "\\r";
-        else if (c == '\t')
-            out += "\\t";
-        else if (c < 0x20 || (c >= 0x7f && c < 0xa0))
-            out += format("\\x%02x", c);
-        else
-            append_utf8(out, c);
-    }
-    return out += quote;
+    return quote + one_line(text, quote) + quote;
 }
 
 std::string plain(const json& value) {
@@ -194,6 +178,28 @@ std::string valid_utf8(std::string_view text) {
     out.reserve(text.size());
     for (size_t i = 0; i < text.size();) append_utf8(out, decode_utf8(text, i));
     return out;
+}
+
+std::string one_line(std::string_view text, char quote) {
+    std::string line;
+    for (size_t i = 0; i < text.size();) {
+        uint32_t c = decode_utf8(text, i);
+        if (quote && (c == uint32_t(quote) || c == '\\'))
+            (line += '\\') += char(c);
+        else if (c == '\n')
+            line += "\\n";
+        else if (c == '\r')
+            line += "\\r";
+        else if (c == '\t')
+            line += "\\t";
+        else if (c < 0x20 || (c >= 0x7f && c < 0xa0))
+            line += format("\\x%02x", c);
+        else if (c == 0x2028 || c == 0x2029)
+            line += format("\\u%04x", c);
+        else
+            append_utf8(line, c);
+    }
+    return line;
 }
 
 std::vector<std::string> split(std::string_view text, std::string_view separator) {

@@ -28,6 +28,10 @@ size_t length(std::string_view text);      // in characters; a stray byte counts
 std::string cut(std::string_view text, size_t characters);
 std::string valid_utf8(std::string_view text);  // bad bytes replaced by U+FFFD
 
+// With escapes for whatever a reader, a terminal included, could take for the end of a line or a
+// command; and for `quote`, where the text is to stand between two of them.
+std::string one_line(std::string_view text, char quote = 0);
+
 std::vector<std::string> split(std::string_view text, std::string_view separator);
 std::vector<std::string> split_lines(
     std::string_view text);  // at all that Unicode calls a line break
