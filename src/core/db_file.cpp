@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <array>
-#include <thread>
 
 #include "core/db.h"
 #include "platform/clock.h"
@@ -131,20 +130,9 @@ void db_maintenance(bool vacuum) {
 }
 
 void start_db_maintenance() {
-    try {
-        db_maintenance();
-    } catch (...) {
-        log_exception("startup db maintenance failed");
-    }
-    start_thread("db-maintenance", [] {
-        for (int hours = 1;; hours++) {
-            std::this_thread::sleep_for(std::chrono::hours(1));
-            try {
-                db_maintenance(hours % 24 == 0);
-            } catch (...) {
-                log_exception("db maintenance failed");
-            }
-        }
+    start_watch("db-maintenance", std::chrono::hours(1), [] {
+        static int runs = 0;
+        db_maintenance(++runs % 24 == 0);
     });
 }
 

@@ -37,7 +37,7 @@ std::string name_for(const WebAddress& address, const Headers& headers) {
     const std::string name = storage::upload_name(address.name);
     if (name.find('.') != name.npos) return name;
 
-    std::string type = lower(trim(split(headers.get("Content-Type"), ";")[0]));
+    std::string type = headers.media_type();
     if (type.find('/') == type.npos) type = "text/plain";
     std::string extension = usual_extension(type);
     if (extension.empty()) extension = URL_EXT.get(type);

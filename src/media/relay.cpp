@@ -111,8 +111,7 @@ Response relay_stream(const std::string& url, const std::string& default_mime,
                       const Rewrite& rewrite) {
     const auto source = open_source(url);
     const FetchResult& head = source->head();
-    const std::string sent_type = head.headers.get("Content-Type");
-    const std::string type = lower(trim(sent_type.substr(0, sent_type.find(';'))));
+    const std::string type = head.headers.media_type();
 
     Response response;
     if (lower(url.substr(0, url.find('?'))).ends_with(".m3u8") || HLS_CTS.contains(type)) {

@@ -24,41 +24,32 @@ constexpr uint64_t LONGEST_SUBTITLE = 4 << 20;
 // token has to be for.
 std::string authorized_media_path(const std::string& token, const char* kind) {
     const std::string user = session().text("user"), ip = web::client_ip();
-    if (const auto cast = consume_cast_token(token, ip, kind)) {
-        // A real path since it was minted. It isn't resolved again: whoever puts a link in its
-        // place could lead the TV to files of other people.
-        if (is_within(cast->path, STORAGE_ROOT) && is_file(cast->path)) return cast->path;
-        log_info("%s NOTFOUND %s ip=%s", kind, disp(cast->path), ip);
-        storage::require_disk(cast->path);
+    const auto refuse = [&](const std::string& why) {
+        log_info("%s DENIED %s ip=%s", kind, why, ip);
+        fail(403);
+    };
+    const auto found = [&](const std::string& path, bool is_there) {
+        if (is_there) return path;
+        log_info("%s NOTFOUND %s ip=%s", kind, disp(path), ip);
+        storage::require_disk(path);
         fail(404);
-    }
-    if (user.empty()) {
-        log_info("%s DENIED no-session-no-cast-token ip=%s", kind, ip);
-        fail(403);
-    }
+    };
+    // A real path since it was minted. It isn't resolved again: whoever puts a link in its place could
+    // lead the TV to files of other people.
+    if (const auto cast = consume_cast_token(token, ip, kind))
+        return found(cast->path, is_within(cast->path, STORAGE_ROOT) && is_file(cast->path));
+    if (user.empty()) refuse("no-session-no-cast-token");
     const auto opened = read_media_token(token);
-    if (!opened) {
-        log_info("%s DENIED bad-token user=%s ip=%s", kind, user, ip);
-        fail(403);
-    }
-    if (opened->owner != user) {
-        log_info("%s DENIED owner-mismatch %s!=%s ip=%s", kind, opened->owner, user, ip);
-        fail(403);
-    }
-    std::string path;
+    if (!opened) refuse("bad-token user=" + user);
+    if (opened->owner != user) refuse(format("owner-mismatch %s!=%s", opened->owner, user));
     try {
-        path = storage::place_in(storage::jail_root(), opened->path);
+        const std::string path = storage::place_in(storage::jail_root(), opened->path);
+        return found(path, is_file(path));
     } catch (const ValueError&) {
         log_warning("%s DENIED outside-owner-jail owner=%s path=%s ip=%s", kind, user,
                     disp(real_path(opened->path)), ip);
         fail(403);
     }
-    if (!is_file(path)) {
-        log_info("%s NOTFOUND %s ip=%s", kind, disp(path), ip);
-        storage::require_disk(path);
-        fail(404);
-    }
-    return path;
 }
 
 bool is_digit(char c) {

@@ -1,10 +1,10 @@
 #include "platform/addresses.h"
 
-#include <arpa/inet.h>
 #include <ifaddrs.h>
 #include <linux/ethtool.h>
 #include <linux/sockios.h>
 #include <net/if.h>
+#include <netdb.h>
 #include <netinet/in.h>
 #include <sys/ioctl.h>
 
@@ -37,12 +37,14 @@ bool is_bridge(const std::string& interface) {
            driver.driver == std::string_view("bridge");
 }
 
-std::string text_of(const in_addr& address) {
-    char text[INET_ADDRSTRLEN];
-    return inet_ntop(AF_INET, &address, text, sizeof text);
-}
-
 }  // namespace
+
+std::string address_text(const sockaddr* address) {
+    char text[NI_MAXHOST] = "";
+    socklen_t size = address->sa_family == AF_INET6 ? sizeof(sockaddr_in6) : sizeof(sockaddr_in);
+    getnameinfo(address, size, text, sizeof text, nullptr, 0, NI_NUMERICHOST);
+    return text;
+}
 
 // Of the kernel's table: interface, destination, gateway, flags, three numbers, mask; addresses are
 // eight hexadecimal digits each.
@@ -53,8 +55,11 @@ DefaultRoute default_route() {
         const auto fields = split_words(line);
         if (fields.size() < 8 || fields[1] != "00000000" || fields[7] != "00000000") continue;
         if (std::stoul(fields[3], nullptr, 16) & REFUSES) continue;
-        const in_addr gateway{in_addr_t(std::stoul(fields[2], nullptr, 16))};
-        return {fields[0], gateway.s_addr ? text_of(gateway) : ""};
+        const sockaddr_in gateway{.sin_family = AF_INET,
+                                  .sin_addr = {in_addr_t(std::stoul(fields[2], nullptr, 16))}};
+        return {fields[0], gateway.sin_addr.s_addr
+                               ? address_text(reinterpret_cast<const sockaddr*>(&gateway))
+                               : ""};
     }
     return {};
 }
@@ -73,25 +78,16 @@ std::string first_card() {
 std::string interface_ipv4(const std::string& interface) {
     const Addresses addresses = all_addresses();
     for (auto at = addresses.get(); at; at = at->ifa_next) {
-        if (interface != at->ifa_name || !at->ifa_addr || at->ifa_addr->sa_family != AF_INET)
-            continue;
+        if (!at->ifa_addr || at->ifa_addr->sa_family != AF_INET) continue;
+        if (interface.empty() ? at->ifa_flags & IFF_LOOPBACK : interface != at->ifa_name) continue;
         const uint32_t mask = reinterpret_cast<sockaddr_in*>(at->ifa_netmask)->sin_addr.s_addr;
-        return format("%s/%d", text_of(reinterpret_cast<sockaddr_in*>(at->ifa_addr)->sin_addr),
-                      std::popcount(mask));
+        return format("%s/%d", address_text(at->ifa_addr), std::popcount(mask));
     }
     return "";
 }
 
 std::string primary_ipv4() {
-    const std::string wanted = default_route().interface;
-    const Addresses addresses = all_addresses();
-    for (auto at = addresses.get(); at; at = at->ifa_next) {
-        if (!at->ifa_addr || at->ifa_addr->sa_family != AF_INET || (at->ifa_flags & IFF_LOOPBACK))
-            continue;
-        if (!wanted.empty() && wanted != at->ifa_name) continue;
-        return text_of(reinterpret_cast<sockaddr_in*>(at->ifa_addr)->sin_addr);
-    }
-    return "";
+    return split(interface_ipv4(default_route().interface), "/")[0];
 }
 
 std::set<std::string> ipv4_addrs() {
@@ -99,7 +95,7 @@ std::set<std::string> ipv4_addrs() {
     const Addresses addresses = all_addresses();
     for (auto at = addresses.get(); at; at = at->ifa_next)
         if (at->ifa_addr && at->ifa_addr->sa_family == AF_INET && !(at->ifa_flags & IFF_LOOPBACK))
-            found.insert(text_of(reinterpret_cast<sockaddr_in*>(at->ifa_addr)->sin_addr));
+            found.insert(address_text(at->ifa_addr));
     return found;
 }
 
@@ -110,8 +106,7 @@ std::set<std::string> global_ipv6_addrs() {
         if (!at->ifa_addr || at->ifa_addr->sa_family != AF_INET6) continue;
         const in6_addr& address = reinterpret_cast<sockaddr_in6*>(at->ifa_addr)->sin6_addr;
         if (IN6_IS_ADDR_LOOPBACK(&address) || IN6_IS_ADDR_LINKLOCAL(&address)) continue;
-        char text[INET6_ADDRSTRLEN];
-        found.insert(inet_ntop(AF_INET6, &address, text, sizeof text));
+        found.insert(address_text(at->ifa_addr));
     }
     return found;
 }

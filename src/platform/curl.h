@@ -41,6 +41,8 @@ class Transfer {
     }
     void set(CURLoption option, const std::string& value) { set(option, value.c_str()); }
 
+    curl_mime* new_parts() { return curl_mime_init(curl_.get()); }  // of a message
+
     // Once. Throws what a callback threw, or a TimeoutError; any other failure is the caller's to
     // judge. The connection is closed when it returns, and no callback runs any more.
     CURLcode run();
@@ -90,6 +92,7 @@ class CurlList {
   public:
     void add(const std::string& text) { items_.reset(grown(items_.release(), text)); }
     curl_slist* get() const { return items_.get(); }
+    curl_slist* release() { return items_.release(); }
 
   private:
     static curl_slist* grown(curl_slist* list, const std::string& text);

@@ -8,6 +8,7 @@
 #include <cstring>
 #include <utility>
 
+#include "platform/addresses.h"
 #include "platform/clock.h"
 #include "platform/curl.h"
 #include "platform/text.h"
@@ -56,13 +57,6 @@ bool lies_in(const std::string& address, std::string_view network) {
 bool is_this_host(const std::string& host) {
     const std::string address = address_bytes(host);
     return host == "localhost" || (address.size() == 4 && address[0] == 127) || host == "::1";
-}
-
-std::string address_text(const sockaddr* address) {
-    char text[NI_MAXHOST] = "";
-    socklen_t size = address->sa_family == AF_INET6 ? sizeof(sockaddr_in6) : sizeof(sockaddr_in);
-    getnameinfo(address, size, text, sizeof text, nullptr, 0, NI_NUMERICHOST);
-    return text;
 }
 
 std::vector<std::string> addresses_of(const std::string& host) {

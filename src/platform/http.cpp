@@ -109,6 +109,10 @@ std::string Headers::get(std::string_view name, std::string_view fallback) const
     return std::string(fallback);
 }
 
+std::string Headers::media_type() const {
+    return lower(trim(split(get("Content-Type"), ";")[0]));
+}
+
 Values Values::parse(std::string_view urlencoded) {
     Values values;
     while (!urlencoded.empty()) {
@@ -226,11 +230,6 @@ std::string Request::cookie(std::string_view name) const {
         }
     }
     return "";
-}
-
-std::string Request::content_type() const {
-    std::string type = headers.get("content-type");
-    return lower(trim(type.substr(0, type.find(';'))));
 }
 
 uint64_t Request::content_length() const {

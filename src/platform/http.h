@@ -31,6 +31,7 @@ class Headers {
     void remove(std::string_view name);
     bool has(std::string_view name) const;
     std::string get(std::string_view name, std::string_view fallback = "") const;  // the first one
+    std::string media_type() const;  // of "Content-Type": without parameters, lower case
     const std::vector<Field>& fields() const { return fields_; }
 
   private:
@@ -129,10 +130,10 @@ class Request {
     Session session;
 
     std::string cookie(std::string_view name) const;
-    std::string content_type() const;  // without parameters, lower case
-    uint64_t content_length() const;   // 0 when missing or chunked
-    std::string host_name() const;  // without the port and IPv6 brackets
-    std::string root_url() const;   // "https://host:8443/"
+    std::string content_type() const { return headers.media_type(); }
+    uint64_t content_length() const;  // 0 when missing or chunked
+    std::string host_name() const;    // without the port and IPv6 brackets
+    std::string root_url() const;     // "https://host:8443/"
     // Whether nobody waits for the answer any more: long work ends then.
     bool has_hung_up() const { return hung_up_ && hung_up_(); }
 

@@ -12,6 +12,7 @@ namespace zarn {
 namespace {
 
 constexpr int MAX_DEPTH = 100;
+constexpr std::string_view ESCAPES = "\"\\bfnrt", MEANINGS = "\"\\\b\f\n\r\t";
 
 // The library's own parser refuses what other programs write and browsers send (NaN, Infinity, half
 // a surrogate pair) and can be off in the last digit of a real number.
@@ -112,10 +113,10 @@ class Reader {
     }
 
     void read_escape(std::string& text) {
-        constexpr std::string_view names = "\"\\/bfnrt", meanings = "\"\\/\b\f\n\r\t";
-        if (size_t i = names.find(peek()); i != names.npos) {
+        if (take("/")) return void(text += '/');
+        if (size_t i = ESCAPES.find(peek()); i != ESCAPES.npos) {
             at_++;
-            return void(text += meanings[i]);
+            return void(text += MEANINGS[i]);
         }
         expect("u");
         uint32_t c = read_hex();
@@ -191,18 +192,8 @@ void write_text(std::string& out, std::string_view text) {
     out += '"';
     for (size_t i = 0; i < text.size();) {
         uint32_t c = decode_utf8(text, i);
-        if (c == '"' || c == '\\')
-            (out += '\\') += char(c);
-        else if (c == '\n')
-            out += "\\n";
-        else if (c == '\r')
-            out += "\\r";
-        else if (c == '\t')
-            out += "\\t";
-        else if (c == '\b')
-            out += "\\b";
-        else if (c == '\f')
-            out += "\\f";
+        if (size_t escape = MEANINGS.find(char(c)); c < 0x80 && escape != MEANINGS.npos)
+            (out += '\\') += ESCAPES[escape];
         else if (c >= 0x20 && c < 0x7f)
             out += char(c);
         else if (c < 0x10000)
@@ -217,18 +208,6 @@ void write_text(std::string& out, std::string_view text) {
 
 void write(std::string& out, const json& value) {
     switch (value.kind()) {
-        case boost::json::kind::null:
-            out += "null";
-            break;
-        case boost::json::kind::bool_:
-            out += value.get_bool() ? "true" : "false";
-            break;
-        case boost::json::kind::int64:
-            out += std::to_string(value.get_int64());
-            break;
-        case boost::json::kind::uint64:
-            out += std::to_string(value.get_uint64());
-            break;
         case boost::json::kind::double_:
             write_real(out, value.get_double());
             break;
@@ -257,6 +236,8 @@ void write(std::string& out, const json& value) {
             out += value.get_object().empty() ? "{}" : "}";
             break;
         }
+        default:
+            out += boost::json::serialize(value);
     }
 }
 
@@ -275,25 +256,11 @@ std::string dump_json(const json& value) {
 }
 
 bool truthy(const json& value) {
-    switch (value.kind()) {
-        case boost::json::kind::null:
-            return false;
-        case boost::json::kind::bool_:
-            return value.get_bool();
-        case boost::json::kind::int64:
-            return value.get_int64() != 0;
-        case boost::json::kind::uint64:
-            return value.get_uint64() != 0;
-        case boost::json::kind::double_:
-            return value.get_double() != 0;
-        case boost::json::kind::string:
-            return !value.get_string().empty();
-        case boost::json::kind::array:
-            return !value.get_array().empty();
-        case boost::json::kind::object:
-            return !value.get_object().empty();
-    }
-    return false;
+    if (value.is_number()) return real_of(value) != 0;
+    if (auto text = value.if_string()) return !text->empty();
+    if (auto list = value.if_array()) return !list->empty();
+    if (auto object = value.if_object()) return !object->empty();
+    return value == json(true);
 }
 
 const json& member(const json_object& object, std::string_view key) {

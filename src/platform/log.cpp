@@ -43,25 +43,6 @@ const char* level_name(LogLevel level) {
     return level == LogLevel::info ? "INFO" : level == LogLevel::warning ? "WARNING" : "ERROR";
 }
 
-// Whatever a reader of the log, a terminal included, could take for the end of a line or a command.
-std::string one_line(std::string_view text) {
-    std::string line;
-    for (size_t i = 0; i < text.size();) {
-        uint32_t c = decode_utf8(text, i);
-        if (c == '\n')
-            line += "\\n";
-        else if (c == '\r')
-            line += "\\r";
-        else if (c != '\t' && (c < 0x20 || (c >= 0x7f && c < 0xa0)))
-            line += format("\\x%02x", c);
-        else if (c == 0x2028 || c == 0x2029)
-            line += format("\\u%04x", c);
-        else
-            append_utf8(line, c);
-    }
-    return line;
-}
-
 bool write_line(int fd, std::string_view line) {
     while (!line.empty()) {
         auto written = ::write(fd, line.data(), line.size());

@@ -1,6 +1,5 @@
 #include "platform/server.h"
 
-#include <arpa/inet.h>
 #include <grp.h>
 #include <malloc.h>
 #include <netdb.h>
@@ -20,6 +19,7 @@
 #include <cstring>
 #include <thread>
 
+#include "platform/addresses.h"
 #include "platform/clock.h"
 #include "platform/errors.h"
 #include "platform/files.h"
@@ -134,17 +134,10 @@ bool is_host(std::string_view host) {
     });
 }
 
-std::string address_of(const sockaddr_storage& socket) {
-    if (socket.ss_family == AF_UNIX) return "127.0.0.1";
-    char text[INET6_ADDRSTRLEN] = "";
-    if (socket.ss_family == AF_INET) {
-        auto& address = reinterpret_cast<const sockaddr_in&>(socket);
-        inet_ntop(AF_INET, &address.sin_addr, text, sizeof text);
-    } else {
-        auto& address = reinterpret_cast<const sockaddr_in6&>(socket);
-        inet_ntop(AF_INET6, &address.sin6_addr, text, sizeof text);
-    }
-    return std::string_view(text).starts_with("::ffff:") ? text + 7 : text;
+std::string address_of(const sockaddr_storage& peer) {
+    if (peer.ss_family == AF_UNIX) return "127.0.0.1";
+    const std::string text = address_text(reinterpret_cast<const sockaddr*>(&peer));
+    return text.starts_with("::ffff:") ? text.substr(7) : text;
 }
 
 void set_silence(int socket, int seconds) {

@@ -1,9 +1,6 @@
-// The message is written here and not by libcurl, whose MIME writer can make neither a single-part
-// message nor encoded header words.
 #include "platform/smtp.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "platform/clock.h"
 #include "platform/crypto.h"
@@ -74,62 +71,28 @@ Mailbox parse_mailbox(const std::string& text) {
     return box;
 }
 
-// --- Bodies ---
+// --- The parts of a message ---
 
-std::string quoted_printable(std::string_view text) {
-    std::string out;
-    size_t column = 0;
-    for (size_t i = 0; i < text.size(); i++) {
-        char c = text[i], next = i + 1 < text.size() ? text[i + 1] : '\n';
-        if (c == '\r' && next == '\n') continue;
-        if (c == '\n') {
-            out += "\r\n";
-            column = 0;
-            continue;
-        }
-        bool blank = c == ' ' || c == '\t', line_ends = next == '\n' || next == '\r';
-        bool plain = (c > ' ' && c <= '~' && c != '=') || (blank && !line_ends);
-        size_t width = plain ? 1 : 3;
-        if (column + width > 75) {
-            out += "=\r\n";
-            column = 0;
-        }
-        out += plain ? std::string(1, c) : format("=%02X", int(uint8_t(c)));
-        column += width;
-    }
-    return out;
+curl_mimepart* add_part(curl_mime* to, const char* type, std::string_view data,
+                        const char* encoder) {
+    curl_mimepart* part = curl_mime_addpart(to);
+    curl_mime_data(part, data.data(), data.size());
+    curl_mime_type(part, type);
+    curl_mime_encoder(part, encoder);
+    return part;
 }
 
-std::string text_part(const std::string& type, std::string_view text) {
-    return "Content-Type: " + type +
-           "; charset=utf-8\r\n"
-           "Content-Transfer-Encoding: quoted-printable\r\n\r\n" +
-           quoted_printable(valid_utf8(text));
+void add_text(curl_mime* to, const char* type, const std::string& text) {
+    // With its ends of lines as mails have them: others would be encoded.
+    const std::string plain = replace_all(valid_utf8(text), "\r\n", "\n");
+    add_part(to, type, replace_all(plain, "\n", "\r\n"), "quoted-printable");
 }
 
-std::string image_part(const InlineImage& image) {
-    std::string encoded = base64(image.data), lines;
-    for (size_t at = 0; at < encoded.size(); at += 76) lines += encoded.substr(at, 76) + "\r\n";
-    return "Content-Type: " + image.type +
-           "\r\nContent-Transfer-Encoding: base64\r\nContent-ID: <" + image.id +
-           ">\r\nContent-Disposition: inline\r\n\r\n" + lines;
-}
-
-std::string multipart(const std::string& kind, const std::vector<std::string>& parts) {
-    std::string boundary = "=_" + random_token(18);  // "=_" never stands in an encoded body
-    std::string all = "Content-Type: multipart/" + kind + ";\r\n boundary=\"" + boundary + "\"\r\n";
-    for (auto& part : parts) all += "\r\n--" + boundary + "\r\n" + part;
-    return all + "\r\n--" + boundary + "--\r\n";
-}
-
-std::string body_of(const MailMessage& message) {
-    auto text = text_part("text/plain", message.text);
-    if (message.html.empty()) return text;
-    std::vector<std::string> page{text_part("text/html", message.html)};
-    for (auto& image : message.images) page.push_back(image_part(image));
-    return multipart(
-        "alternative",
-        {text, page.size() == 1 ? page[0] : multipart("related; type=\"text/html\"", page)});
+void add_image(curl_mime* to, const InlineImage& image) {
+    CurlList headers;
+    headers.add("Content-ID: <" + image.id + ">");
+    headers.add("Content-Disposition: inline");
+    curl_mime_headers(add_part(to, image.type.c_str(), image.data, "base64"), headers.release(), 1);
 }
 
 // --- The conversation ---
@@ -137,8 +100,9 @@ std::string body_of(const MailMessage& message) {
 class Delivery {
   public:
     Delivery(const SmtpServer& server, const std::string& from, const std::string& to,
-             const std::string& message, const std::vector<std::string>& logins)
-        : login_wanted_(!server.user.empty()), unsent_(message), transfer_(server.timeout) {
+             const CurlList& headers, const MailMessage& message,
+             const std::vector<std::string>& logins)
+        : login_wanted_(!server.user.empty()), transfer_(server.timeout) {
         bool literal = server.host.find(':') != server.host.npos;
         std::string host = literal ? "[" + server.host + "]" : percent_encode(server.host);
         transfer_.set(CURLOPT_URL, (server.security == SmtpServer::tls ? "smtps://" : "smtp://") +
@@ -155,10 +119,10 @@ class Delivery {
         recipients_.add(to);
         transfer_.set(CURLOPT_MAIL_FROM, from);
         transfer_.set(CURLOPT_MAIL_RCPT, recipients_.get());
-        transfer_.set(CURLOPT_UPLOAD, 1L);
-        transfer_.set(CURLOPT_INFILESIZE_LARGE, curl_off_t(message.size()));
-        transfer_.set(CURLOPT_READFUNCTION, &Delivery::on_read);
-        transfer_.set(CURLOPT_READDATA, this);
+        transfer_.set(CURLOPT_HTTPHEADER, headers.get());
+        add_text(parts_.get(), "text/plain; charset=utf-8", message.text);
+        if (!message.html.empty()) add_page(message);
+        transfer_.set(CURLOPT_MIMEPOST, parts_.get());
         transfer_.set(CURLOPT_HEADERFUNCTION, &Delivery::on_reply);
         transfer_.set(CURLOPT_HEADERDATA, this);
     }
@@ -179,14 +143,14 @@ class Delivery {
         auto& delivery = *static_cast<Delivery*>(self);
         return delivery.transfer_.guard([&] { return delivery.reply({data, size}); }) ? size : 0;
     }
-    static size_t on_read(char* buffer, size_t, size_t size, void* self) {
-        auto& delivery = *static_cast<Delivery*>(self);
-        size = std::min(size, delivery.unsent_.size());
-        bool go_on = delivery.transfer_.guard([&] { return delivery.may_send(); });
-        if (!go_on) return CURL_READFUNC_ABORT;
-        std::memcpy(buffer, delivery.unsent_.data(), size);
-        delivery.unsent_.remove_prefix(size);
-        return size;
+
+    void add_page(const MailMessage& message) {
+        curl_mime* page = transfer_.new_parts();
+        curl_mimepart* part = curl_mime_addpart(parts_.get());
+        curl_mime_subparts(part, page);
+        curl_mime_type(part, "multipart/related; type=\"text/html\"");
+        add_text(page, "text/html; charset=utf-8", message.html);
+        for (auto& image : message.images) add_image(page, image);
     }
 
     bool reply(std::string_view line) {
@@ -195,12 +159,9 @@ class Delivery {
         if (text.starts_with('4') || text.starts_with('5')) refusal_ = text;
         if (text.starts_with("235")) logged_in_ = true;
         if (text.starts_with("250") && !words.empty() && words[0] == "AUTH") offered_ = words;
-        return true;
-    }
-
-    // libcurl goes on without a login where the server offers none.
-    bool may_send() const {
-        if (login_wanted_ && !logged_in_) throw ValueError("the server offers no login");
+        // libcurl goes on without a login where the server offers none. Now the message would follow.
+        if (text.starts_with("354") && login_wanted_ && !logged_in_)
+            throw ValueError("the server offers no login");
         return true;
     }
 
@@ -208,9 +169,10 @@ class Delivery {
     bool logged_in_ = false;
     std::vector<std::string> offered_;
     std::string refusal_;
-    std::string_view unsent_;
     CurlList recipients_;
     Transfer transfer_;
+    std::unique_ptr<curl_mime, decltype(&curl_mime_free)> parts_{transfer_.new_parts(),
+                                                                 curl_mime_free};
 };
 
 }  // namespace
@@ -219,16 +181,18 @@ void send_smtp(const SmtpServer& server, const MailMessage& message) {
     auto from = parse_mailbox(message.from), to = parse_mailbox(message.to);
     // Large providers refuse a mail without a date or an identity, or take it for spam.
     const std::string domain = from.address.substr(from.address.rfind('@') + 1);
-    std::string text = "Date: " + replace_all(http_date(now()), "GMT", "+0000") +
-                       "\r\nMessage-ID: <" + random_token(18) + "@" + domain +
-                       ">\r\nFrom: " + from.header() + "\r\nTo: " + to.header() +
-                       "\r\nSubject: " + header_text(message.subject) +
-                       "\r\nMIME-Version: 1.0\r\n" + body_of(message);
+    CurlList headers;
+    headers.add("Date: " + replace_all(http_date(now()), "GMT", "+0000"));
+    headers.add("Message-ID: <" + random_token(18) + "@" + domain + ">");
+    headers.add("From: " + from.header());
+    headers.add("To: " + to.header());
+    headers.add("Subject: " + header_text(message.subject));
+    headers.add("Content-Type: multipart/alternative");
     // Best first. A server may offer one that can't work with how it stores passwords, so the next
     // is tried when one is refused.
     std::vector<std::string> logins = {"CRAM-MD5", "PLAIN", "LOGIN"};
     while (true) {
-        Delivery delivery(server, from.address, to.address, text, logins);
+        Delivery delivery(server, from.address, to.address, headers, message, logins);
         CURLcode code = delivery.run();
         if (code == CURLE_OK) return;
         // What was tried is the first of ours that the server offers.

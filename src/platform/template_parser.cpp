@@ -298,13 +298,13 @@ class Parser {
 
     ExpressionPtr either() {
         auto left = both();
-        while (accept_word("or")) left = make(Or{std::move(left), both()});
+        while (accept_word("or")) left = make(Either{false, std::move(left), both()});
         return left;
     }
 
     ExpressionPtr both() {
         auto left = negation();
-        while (accept_word("and")) left = make(And{std::move(left), negation()});
+        while (accept_word("and")) left = make(Either{true, std::move(left), negation()});
         return left;
     }
 
@@ -363,7 +363,7 @@ class Parser {
             if (accept(".")) {
                 std::string name = expect(Token::NAME);
                 bool call = sees(Token::SYMBOL, "(");
-                value = call ? operation("method", name, find_method(name), std::move(value))
+                value = call ? operation("method", name, find_filter(name), std::move(value))
                              : make(Member{std::move(value), name});
             } else if (accept("[")) {
                 value = operate(find_operator("[]"), std::move(value), expression());
@@ -431,7 +431,6 @@ class Parser {
         std::string name = expect(Token::NAME);
         if (auto constant = CONSTANTS.find(name); constant != CONSTANTS.end())
             return make(Constant{constant->second});
-        if (name == "loop") return loop_member();
         if (!sees(Token::SYMBOL, "(")) return make(Name{name});
         Call call{name, arguments()};
         CallSite site{start, name, {}};
@@ -447,19 +446,6 @@ class Parser {
         if (auto* choice = std::get_if<Choice>(&value.node))
             for (auto* side : {&choice->yes, &choice->no})
                 if (*side) add_texts(texts, **side);
-    }
-
-    ExpressionPtr loop_member() {
-        static const std::map<std::string_view, json (*)(const LoopState&)> MEMBERS = {
-            {"index", [](const LoopState& loop) { return json(loop.index0 + 1); }},
-            {"index0", [](const LoopState& loop) { return json(loop.index0); }},
-            {"first", [](const LoopState& loop) { return json(loop.index0 == 0); }},
-        };
-        expect(".");
-        auto found = MEMBERS.find(token().text);
-        if (found == MEMBERS.end()) fail("'loop' has no member '" + token().text + "'");
-        at_++;
-        return make(LoopMember{found->second});
     }
 
     std::vector<ExpressionPtr> items(std::string_view end) {

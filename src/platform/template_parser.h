@@ -31,10 +31,6 @@ struct Arguments {
     std::vector<std::string> names;  // of the last ones
 };
 
-struct LoopState {
-    size_t index0 = 0;
-};
-
 struct Constant {
     json value;
 };
@@ -45,19 +41,14 @@ struct Member {
     ExpressionPtr object;
     std::string name;
 };
-struct LoopMember {
-    json (*read)(const LoopState&);
-};
 struct List {
     std::vector<ExpressionPtr> items;
 };
 struct Object {
     std::vector<std::pair<ExpressionPtr, ExpressionPtr>> members;
 };
-struct And {
-    ExpressionPtr left, right;
-};
-struct Or {
+struct Either {  // the left operand, unless its truth is `asked`: then the right one
+    bool asked;
     ExpressionPtr left, right;
 };
 struct Choice {
@@ -73,8 +64,7 @@ struct Call {  // of a macro or a registered function
 };
 
 struct Expression {
-    std::variant<Constant, Name, Member, LoopMember, List, Object, And, Or, Choice, Apply, Call>
-        node;
+    std::variant<Constant, Name, Member, List, Object, Either, Choice, Apply, Call> node;
 };
 
 // Statements

@@ -1,7 +1,5 @@
 #include "platform/template_values.h"
 
-#include <utf8proc.h>
-
 #include <algorithm>
 #include <cmath>
 #include <map>
@@ -87,11 +85,6 @@ Value calculated(Operands v, auto calculate) {
                                             : json(calculate(number_of(a), number_of(b))));
 }
 
-Value sum(Operands v) {
-    if (v[0].get().is_string() && v[1].get().is_string()) return concatenated(v);
-    return calculated(v, std::plus<>());
-}
-
 Value product(Operands v) {
     if (!v[0].get().is_string()) return calculated(v, std::multiplies<>());
     std::string text;
@@ -125,7 +118,7 @@ Value item(Operands v) {
 }
 
 const Operations OPERATORS = {
-    {"+", {sum}},
+    {"+", {[](Operands v) { return calculated(v, std::plus<>()); }}},
     {"-", {[](Operands v) { return calculated(v, std::minus<>()); }}},
     {"*", {product}},
     {"/", {quotient}},
@@ -142,25 +135,13 @@ const Operations OPERATORS = {
      {[](Operands v) { return Value(json(!v[0].is_missing() && v[0].get().is_null())); }}},
 };
 
-// Filters and methods
+// Filters, which can also be called as methods
 
 // Safe in scripts and in attributes with single quotes: what could end them only stands inside
 // texts, where it can be written as an escape.
 Value script_json(Operands v) {
-    std::string out;
-    for (char c : dump_json(v[0].get())) {
-        if (c == '<')
-            out += "\\u003c";
-        else if (c == '>')
-            out += "\\u003e";
-        else if (c == '&')
-            out += "\\u0026";
-        else if (c == '\'')
-            out += "\\u0027";
-        else
-            out += c;
-    }
-    return Value::markup(out);
+    return Value::markup(replace_letters(dump_json(v[0].get()), "<>&'",
+                                         {"\\u003c", "\\u003e", "\\u0026", "\\u0027"}));
 }
 
 Value truncated(Operands v) {
@@ -207,20 +188,9 @@ Value rounded(Operands v) {
 Value lowered(Operands v) {
     return text_value(lower(shown(v[0].get())), v[0].is_markup());
 }
-Value uppered(Operands v) {
-    std::string text = valid_utf8(shown(v[0].get())), out;
-    for (size_t i = 0; i < text.size();)
-        append_utf8(out, uint32_t(utf8proc_toupper(utf8proc_int32_t(decode_utf8(text, i)))));
-    return text_value(out, v[0].is_markup());
-}
 
 Value starts_with(Operands v) {
     return Value(json(shown(v[0].get()).starts_with(shown(v[1].get()))));
-}
-
-Value replaced(Operands v) {
-    std::string text = replace_all(shown(v[0].get()), shown_in(v[0], v[1]), shown_in(v[0], v[2]));
-    return text_value(text, v[0].is_markup());
 }
 
 // Named values fill {name} placeholders, others the printf directives.
@@ -245,8 +215,6 @@ Value formatted(Operands v) {
     return text_value(fill(text, values), v[0].is_markup());
 }
 
-const Operation FORMAT = {formatted, 0, true};
-
 const Operations FILTERS = {
     {"safe", {[](Operands v) { return v[0].as_markup(); }}},
     {"tojson", {script_json}},
@@ -260,15 +228,8 @@ const Operations FILTERS = {
       .asks = true}},
     {"lower", {lowered}},
     {"round", {rounded, 1}},
-    {"format", FORMAT},
-    {"replace", {replaced, 2}},
-};
-
-const Operations METHODS = {
     {"startswith", {starts_with, 1}},
-    {"format", FORMAT},
-    {"upper", {uppered}},
-    {"items", {[](Operands v) { return v[0]; }}},  // only for loops, which take objects as they are
+    {"format", {formatted, 0, true}},
 };
 
 const Operation* find(const Operations& operations, std::string_view name) {
@@ -325,9 +286,6 @@ const Operation* find_operator(std::string_view name) {
 }
 const Operation* find_filter(std::string_view name) {
     return find(FILTERS, name);
-}
-const Operation* find_method(std::string_view name) {
-    return find(METHODS, name);
 }
 
 }  // namespace zarn::templates

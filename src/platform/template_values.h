@@ -48,6 +48,5 @@ struct Operation {
 // Null when there is none of that name.
 const Operation* find_operator(std::string_view name);  // also "not", "in", "[]", "is none"
 const Operation* find_filter(std::string_view name);
-const Operation* find_method(std::string_view name);
 
 }  // namespace zarn::templates

@@ -42,7 +42,6 @@ struct Variable {
 // it is written.
 struct Scope {
     const Scope* outer = nullptr;
-    const LoopState* loop = nullptr;
     std::vector<Variable> variables = {};
 
     void set(Variable changed) {
@@ -104,8 +103,8 @@ class Renderer {
         const Value source = evaluate(node.source, scope);
         const json& items = source.get();
         const Place place = place_;
-        LoopState loop;
-        Scope inside{&scope, &loop};
+        size_t index = 0;
+        Scope inside{&scope};
         std::vector<Value> values;  // for the names of this pass
 
         auto pass = [&] {
@@ -113,12 +112,13 @@ class Renderer {
             if (values.size() != node.targets.size())
                 throw ValueError("the loop has " + std::to_string(node.targets.size()) +
                                  " names for " + std::to_string(values.size()) + " values");
-            inside.variables.clear();
+            inside.variables = {
+                {"loop", Value({{"index", index + 1}, {"index0", index}, {"first", !index}})}};
             for (size_t i = 0; i < values.size(); i++)
                 inside.variables.push_back({node.targets[i], std::move(values[i])});
             values.clear();
             run(node.body, inside);
-            loop.index0++;
+            index++;
         };
 
         auto* object = items.if_object();
@@ -140,7 +140,7 @@ class Renderer {
                 pass();
             }
         }
-        if (!loop.index0) {
+        if (!index) {
             Scope instead{&scope};
             run(node.otherwise, instead);
         }
@@ -178,12 +178,6 @@ class Renderer {
         return evaluate(node.object, scope).member(node.name);
     }
 
-    Value evaluate(const LoopMember& node, const Scope& innermost) {
-        for (auto* scope = &innermost; scope; scope = scope->outer)
-            if (scope->loop) return Value(node.read(*scope->loop));
-        throw ValueError("'loop' is used outside of a loop");
-    }
-
     Value evaluate(const List& node, const Scope& scope) {
         json_array list;
         for (auto& item : node.items) list.push_back(evaluate(item, scope).get());
@@ -197,14 +191,9 @@ class Renderer {
         return Value(std::move(object));
     }
 
-    Value evaluate(const And& node, const Scope& scope) {
+    Value evaluate(const Either& node, const Scope& scope) {
         Value left = evaluate(node.left, scope);
-        return truthy(left.get()) ? evaluate(node.right, scope) : left;
-    }
-
-    Value evaluate(const Or& node, const Scope& scope) {
-        Value left = evaluate(node.left, scope);
-        return truthy(left.get()) ? left : evaluate(node.right, scope);
+        return truthy(left.get()) == node.asked ? evaluate(node.right, scope) : left;
     }
 
     Value evaluate(const Choice& node, const Scope& scope) {

@@ -29,34 +29,11 @@ std::string map_text(std::string_view text, utf8proc_option_t options) {
     return result;
 }
 
-int hex_digit(char c) {
-    if (c >= '0' && c <= '9') return c - '0';
-    if (c >= 'a' && c <= 'f') return c - 'a' + 10;
-    if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-    return -1;
-}
-
-// A quoted literal: in single quotes, or in double ones when that saves an escape.
+// In single quotes, or in double ones when that saves an escape.
 std::string quoted(std::string_view text) {
     bool has_single = text.find('\'') != text.npos, has_double = text.find('"') != text.npos;
     char quote = has_single && !has_double ? '"' : '\'';
-    std::string out(1, quote);
-    for (size_t i = 0; i < text.size();) {
-        uint32_t c = decode_utf8(text, i);
-        if (c == uint32_t(quote) || c == '\\')
-            (out += '\\') += char(c);
-        else if (c == '\n')
-            out += "\\n";
-        else if (c == '\r')
-            out += "\\r";
-        else if (c == '\t')
-            out += "\\t";
-        else if (c < 0x20 || (c >= 0x7f && c < 0xa0))
-            out += format("\\x%02x", c);
-        else
-            append_utf8(out, c);
-    }
-    return out += quote;
+    return quote + one_line(text, quote) + quote;
 }
 
 std::string plain(const json& value) {
@@ -94,6 +71,16 @@ std::string directive(const std::string& flags, char type, const json& value) {
         std::snprintf(buffer, sizeof buffer, spec.c_str(), real);
 #pragma GCC diagnostic pop
     return buffer;
+}
+
+// Also gives the digits that were read.
+template <class Number>
+std::pair<std::string, std::errc> read_number(std::string_view text, Number& number) {
+    std::string digits = trim(text);
+    if (digits.starts_with('+') && !digits.starts_with("+-")) digits.erase(0, 1);
+    const char* end = digits.data() + digits.size();
+    const auto [behind, error] = std::from_chars(digits.data(), end, number);
+    return {digits, behind == end ? error : std::errc::invalid_argument};
 }
 
 // Where a line ends at `at`, the length of its end.
@@ -193,6 +180,28 @@ std::string valid_utf8(std::string_view text) {
     return out;
 }
 
+std::string one_line(std::string_view text, char quote) {
+    std::string line;
+    for (size_t i = 0; i < text.size();) {
+        uint32_t c = decode_utf8(text, i);
+        if (quote && (c == uint32_t(quote) || c == '\\'))
+            (line += '\\') += char(c);
+        else if (c == '\n')
+            line += "\\n";
+        else if (c == '\r')
+            line += "\\r";
+        else if (c == '\t')
+            line += "\\t";
+        else if (c < 0x20 || (c >= 0x7f && c < 0xa0))
+            line += format("\\x%02x", c);
+        else if (c == 0x2028 || c == 0x2029)
+            line += format("\\u%04x", c);
+        else
+            append_utf8(line, c);
+    }
+    return line;
+}
+
 std::vector<std::string> split(std::string_view text, std::string_view separator) {
     std::vector<std::string> parts;
     for (size_t at; (at = text.find(separator)) != text.npos;
@@ -242,52 +251,35 @@ std::string replace_all(std::string_view text, std::string_view from, std::strin
 }
 
 std::optional<int64_t> parse_int(std::string_view text) {
-    std::string digits = trim(text);
-    bool negative = digits.starts_with('-');
-    if (negative || digits.starts_with('+')) digits.erase(0, 1);
-    if (digits.empty() || digits.find_first_not_of("0123456789") != digits.npos) return {};
     int64_t number = 0;
-    if (negative) digits.insert(0, 1, '-');
-    auto result = std::from_chars(digits.data(), digits.data() + digits.size(), number);
-    if (result.ec == std::errc::result_out_of_range)
-        return negative ? std::numeric_limits<int64_t>::min() : std::numeric_limits<int64_t>::max();
-    return number;
+    const auto [digits, error] = read_number(text, number);
+    if (error == std::errc::result_out_of_range)
+        return digits.starts_with('-') ? std::numeric_limits<int64_t>::min()
+                                       : std::numeric_limits<int64_t>::max();
+    return error == std::errc() ? std::optional(number) : std::nullopt;
 }
 
 std::optional<double> parse_real(std::string_view text) {
-    std::string digits = lower(trim(text));
-    std::string_view unsigned_digits = digits;
-    if (digits.starts_with('+') || digits.starts_with('-')) unsigned_digits.remove_prefix(1);
-    if (unsigned_digits.starts_with('+') || unsigned_digits.starts_with('-')) return {};
     double number = 0;
-    auto end = unsigned_digits.data() + unsigned_digits.size();
-    auto result = std::from_chars(unsigned_digits.data(), end, number);
-    if (result.ptr != end || result.ec == std::errc::invalid_argument) return {};
-    if (result.ec == std::errc::result_out_of_range)
-        number = std::strtod(digits.c_str(), nullptr);
-    else if (digits.starts_with('-'))
-        number = -number;
-    return number;
+    const auto [digits, error] = read_number(text, number);
+    if (error == std::errc::result_out_of_range) return std::strtod(digits.c_str(), nullptr);
+    return error == std::errc() ? std::optional(number) : std::nullopt;
+}
+
+std::string replace_letters(std::string_view text, std::string_view letters,
+                            std::initializer_list<std::string_view> replacements) {
+    std::string out;
+    out.reserve(text.size());
+    for (char c : text)
+        if (size_t i = letters.find(c); i == letters.npos)
+            out += c;
+        else
+            out += replacements.begin()[i];
+    return out;
 }
 
 std::string escape_html(std::string_view text) {
-    std::string out;
-    out.reserve(text.size());
-    for (char c : text) {
-        if (c == '&')
-            out += "&amp;";
-        else if (c == '<')
-            out += "&lt;";
-        else if (c == '>')
-            out += "&gt;";
-        else if (c == '"')
-            out += "&#34;";
-        else if (c == '\'')
-            out += "&#39;";
-        else
-            out += c;
-    }
-    return out;
+    return replace_letters(text, "&<>\"'", {"&amp;", "&lt;", "&gt;", "&#34;", "&#39;"});
 }
 
 std::string percent_encode(std::string_view text, std::string_view keep) {
@@ -306,9 +298,11 @@ std::string percent_encode(std::string_view text, std::string_view keep) {
 std::string percent_decode(std::string_view text, bool plus_is_blank) {
     std::string out;
     for (size_t i = 0; i < text.size(); i++) {
-        if (text[i] == '%' && i + 2 < text.size() && hex_digit(text[i + 1]) >= 0 &&
-            hex_digit(text[i + 2]) >= 0) {
-            out += char(hex_digit(text[i + 1]) * 16 + hex_digit(text[i + 2]));
+        const std::string_view digits = text.substr(i + 1, 2);
+        uint8_t byte = 0;
+        if (text[i] == '%' && digits.size() == 2 &&
+            std::from_chars(digits.begin(), digits.end(), byte, 16).ptr == digits.end()) {
+            out += char(byte);
             i += 2;
         } else {
             out += plus_is_blank && text[i] == '+' ? ' ' : text[i];

@@ -28,12 +28,19 @@ size_t length(std::string_view text);      // in characters; a stray byte counts
 std::string cut(std::string_view text, size_t characters);
 std::string valid_utf8(std::string_view text);  // bad bytes replaced by U+FFFD
 
+// With escapes for whatever a reader, a terminal included, could take for the end of a line or a
+// command; and for `quote`, where the text is to stand between two of them.
+std::string one_line(std::string_view text, char quote = 0);
+
 std::vector<std::string> split(std::string_view text, std::string_view separator);
 std::vector<std::string> split_lines(
     std::string_view text);  // at all that Unicode calls a line break
 std::vector<std::string> split_words(std::string_view text);  // at runs of white space
 std::string join(const std::vector<std::string>& parts, std::string_view separator);
 std::string replace_all(std::string_view text, std::string_view from, std::string_view to);
+// Each of the letters by the replacement in its place.
+std::string replace_letters(std::string_view text, std::string_view letters,
+                            std::initializer_list<std::string_view> replacements);
 
 // Whole texts only, white space around them ignored. parse_int takes an optional sign and decimal
 // digits and saturates; parse_real also takes "1e1", "inf" and "nan".

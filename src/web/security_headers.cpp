@@ -1,14 +1,7 @@
 #include "web/security_headers.h"
 
-#include "platform/text.h"
-
 namespace zarn::web {
 namespace {
-
-bool is_html(const Response& response) {
-    const std::string type = response.headers.get("Content-Type");
-    return lower(trim(type.substr(0, type.find(';')))) == "text/html";
-}
 
 void allow_origins(Headers& headers, const char* methods, const char* request_headers) {
     headers.set("Access-Control-Allow-Origin", "*");
@@ -25,7 +18,8 @@ void security_headers(Response& response) {
     headers.set_default("Referrer-Policy", "strict-origin-when-cross-origin");
     headers.set_default("Content-Security-Policy", "frame-ancestors 'none'");
     headers.set_default("Strict-Transport-Security", "max-age=31536000; includeSubDomains");
-    if (is_html(response)) headers.set_default("Cache-Control", "no-store, max-age=0");
+    if (headers.media_type() == "text/html")
+        headers.set_default("Cache-Control", "no-store, max-age=0");
 
     const std::string& path = request().path;
     // TV receivers play media from an origin of their own and seek by range.

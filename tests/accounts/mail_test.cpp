@@ -77,16 +77,16 @@ TEST(Mail, GoesOutAsTheSettingsSay) {
     auto mails = server.received();
     ASSERT_EQ(mails.size(), 4u);
     EXPECT_EQ(text_of(member(mails[0].parsed(), "structure")),
-              "multipart/alternative(text/plain text/html)");
+              "multipart/alternative(text/plain multipart/related(text/html))");
     mails.erase(mails.begin());
     EXPECT_EQ(text_of(member(mails[0].parsed(), "structure")),
               "multipart/alternative(text/plain multipart/related(text/html image/png))");
     EXPECT_EQ(mails[0].from, "panel@example.org");
     EXPECT_EQ(text_of(member(mails[1].parsed(), "structure")),
-              "multipart/alternative(text/plain text/html)");
+              "multipart/alternative(text/plain multipart/related(text/html))");
     EXPECT_EQ(mails[1].from, "bot@example.org");
     EXPECT_EQ(mails[1].login, "PLAIN bot@example.org secret");
-    EXPECT_EQ(text_of(member(mails[2].parsed(), "structure")), "text/plain");
+    EXPECT_EQ(text_of(member(mails[2].parsed(), "structure")), "multipart/alternative(text/plain)");
     EXPECT_TRUE(mails[2].from.ends_with("@localhost"));
 
     // Failures are answers, not exceptions; without a word on security, TLS is a must.

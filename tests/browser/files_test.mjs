@@ -176,7 +176,7 @@ panelTest("pasted pictures get names of their own, and dropped addresses are fet
   const sent = [];
   await page.route(/\/upload(_url)?(\?|$)/, async (route) => {
     const body = route.request().postDataBuffer().toString();
-    sent.push(/filename="(.*?)"/.exec(body)?.[1] ?? /name="url"\s+(\S+)/.exec(body)[1]);
+    sent.push(/filename="(.*?)"/.exec(body)?.[1] ?? new URLSearchParams(body).get("url"));
     await route.fulfill({ status: 400, json: { ok: false, msg: "refused", error: "refused" } });
   });
 

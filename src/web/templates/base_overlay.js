@@ -1,4 +1,5 @@
 // The page is covered while a form is on its way; <form data-load="Saving…"> says what happens.
+// <form data-confirm="Delete it?"> asks before that.
 {
   const overlay = () => document.getElementById("ov");
 
@@ -7,7 +8,10 @@
     overlay().classList.add("show");
   };
   document.addEventListener("submit", (event) => {
-    if (!event.defaultPrevented) showLoading(event.target.dataset.load);
+    const { confirm: question, load } = event.target.dataset;
+    if (event.defaultPrevented) return;
+    if (question && !confirm(question)) event.preventDefault();
+    else showLoading(load);
   });
   // Also when the browser's back button brings the page back as it was left.
   window.addEventListener("pageshow", () => overlay().classList.remove("show"));

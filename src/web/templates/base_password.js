@@ -17,16 +17,20 @@
     return letters.join("");
   };
 
+  window.copyField = async (field) => {
+    field.select();
+    try {
+      await navigator.clipboard.writeText(field.value);
+    } catch {  // only there behind TLS
+      document.execCommand("copy");
+    }
+  };
+
   const addCopy = (field) => {
     const button = document.createElement("button");
     Object.assign(button, { type: "button", className: "btn-s", textContent: {{ t("ul_copy")|tojson }} });
     button.addEventListener("click", async () => {
-      field.select();
-      try {
-        await navigator.clipboard.writeText(field.value);
-      } catch {  // only there behind TLS
-        document.execCommand("copy");
-      }
+      await copyField(field);
       button.textContent = {{ t("ul_copied")|tojson }};
     });
     field.parentElement.append(button);

@@ -77,8 +77,7 @@ let linking = false;  // of two clicks the second has nothing to add
 const makeLink = async (path) => {
   if (linking) return;
   linking = true;
-  const body = new FormData(), box = $("#dlbox");
-  body.append("path", path);
+  const body = new URLSearchParams({ path }), box = $("#dlbox");
   try {
     const reply = await fetch({{ url_for("make_link")|tojson }}, { method: "POST", body });
     const { ok, name, url, hours } = await reply.json();

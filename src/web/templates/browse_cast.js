@@ -31,11 +31,8 @@ const DRIVER = { user: {{ session.user|tojson }}, cid: clientId };
 
 // --- What the panel hears ---
 
-const postCast = (url, fields, keepalive = true) => {
-  const body = new FormData();
-  for (const [name, value] of Object.entries(fields)) body.append(name, value);
-  return fetch(url, { method: "POST", body, keepalive });
-};
+const postCast = (url, fields, keepalive = true) =>
+  fetch(url, { method: "POST", body: new URLSearchParams(fields), keepalive });
 const log = (event) => {
   const known = Object.entries(event).filter(([, value]) => value != null);
   fetch("/cast/log?" + known.map((pair) => pair.map(encodeURIComponent).join("=")).join("&"), { keepalive: true }).catch(() => {});

@@ -1,4 +1,4 @@
-// What the home page asks before it changes accounts and folders.
+// The dialog that gives an account a new password.
 for (const button of document.querySelectorAll("[data-reset]"))
   button.addEventListener("click", () => {
     const box = $("#pwbox"), name = button.dataset.reset;
@@ -7,10 +7,4 @@ for (const button of document.querySelectorAll("[data-reset]"))
     box.querySelector("[name=shown]").value = button.dataset.shown;
     openBox(box);
     fillpw("resetpw");
-  });
-
-for (const form of document.querySelectorAll(".delfolder"))
-  form.addEventListener("submit", (event) => {
-    const question = `${ {{ t("confirm_del_folder_a")|tojson }} } '${form.dataset.name}' ${ {{ t("confirm_del_folder_b")|tojson }} }`;
-    if (!confirm(question)) event.preventDefault();
   });

@@ -71,12 +71,7 @@ const showLink = (field, url) => {
 const copyFrom = async (button) => {
   const box = button.closest(".card"), field = box.querySelector("input[readonly]");
   const note = box.querySelector(".note") ?? button;
-  field.select();
-  try {
-    await navigator.clipboard.writeText(field.value);
-  } catch {
-    document.execCommand("copy");
-  }
+  await copyField(field);
   if (note.textContent === button.dataset.copy) return;
   const before = note.textContent;
   note.textContent = button.dataset.copy;

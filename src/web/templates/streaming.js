@@ -40,7 +40,3 @@ document.addEventListener("click", (event) => {
   }
   if (tested) test(event.target);
 });
-document.addEventListener("submit", (event) => {
-  const { ask } = event.target.dataset;
-  if (ask && !confirm(ask)) event.preventDefault();
-});

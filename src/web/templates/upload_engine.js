@@ -128,8 +128,7 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
     const row = addRow(groupWithRoom(), url.split("/").pop().split("?")[0].slice(0, 40) || url);
     row.firstChild.title = url;
     showShare(row, 35, "…");
-    const body = new FormData();
-    for (const [name, value] of Object.entries({ ...fields, url })) body.append(name, value);
+    const body = new URLSearchParams({ ...fields, url });
     const { ok, error } = await fetch(addressUrl, { method: "POST", body, headers: { Accept: "application/json" }, keepalive: true }).then(
       (reply) => reply.json().catch(() => ({ error: unexplained(reply.status) })),
       () => ({ error: {{ t("upload_failed")|tojson }} }));

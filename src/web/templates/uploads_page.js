@@ -17,14 +17,6 @@ $("#delsome")?.addEventListener("submit", (event) => {
   if (!some) alert({{ t("ul_delete_none")|tojson }});
   if (!some || !confirm({{ t("ul_delete_confirm")|tojson }})) event.preventDefault();
 });
-$("#delall")?.addEventListener("submit", (event) => {
-  if (!confirm({{ t("ul_delete_all_confirm")|tojson }})) event.preventDefault();
-});
-for (const form of document.querySelectorAll(".revoke")) {
-  form.addEventListener("submit", (event) => {
-    if (!confirm({{ t("ul_revoke_confirm")|tojson }})) event.preventDefault();
-  });
-}
 
 // --- The password of a link ---
 
@@ -65,14 +57,7 @@ $("#pwremove").addEventListener("click", () => {
   if (confirm({{ t("ul_pw_remove_confirm")|tojson }})) savePassword("");
 });
 
-// Fourteen characters that can go into a header and hold a symbol and a digit.
 $("#pwmake").addEventListener("click", () => {
-  const letters = "23456789abcdefghjkmnpqrstuvwxyzABCDEFGHJKLMNPQRSTUVWXYZ", symbols = "!@#$%^&*-_=+", digits = "23456789";
-  const random = crypto.getRandomValues(new Uint32Array(17));
-  const password = [...random.slice(0, 14)].map((value) => letters[value % letters.length]);
-  const place = random[14] % 14;
-  password[place] = symbols[random[15] % symbols.length];
-  password[(place + 1) % 14] = digits[random[16] % digits.length];
-  pwForm.elements.pw.value = password.join("");
+  pwForm.elements.pw.value = genpw(14);
   pwError.hidden = true;
 });

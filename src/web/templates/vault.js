@@ -1,5 +1,3 @@
-{% include "confirm.js" %}
-
 // A passphrase of five groups of five characters, none of which looks like another.
 document.getElementById("generate")?.addEventListener("click", ({ target }) => {
   const letters = "23456789abcdefghjkmnpqrstuvwxyzABCDEFGHJKLMNPQRSTUVWXYZ";
