@@ -14,7 +14,6 @@ namespace {
 
 const std::vector<Repair>& all_repairs() {  // in the order in which they run
     static const std::vector<Repair> repairs = {
-        {"2.43-infra-refresh", repair_infra_refresh},
         {"2.43-vault-quota-notice", repair_vault_quota_notice},
         {"2.43-tenant-groups", repair_tenant_groups},
         {"2.55-small-files", repair_small_files},
@@ -41,14 +40,13 @@ void remember(const std::string& id) {
 void run_pending_repairs(const std::vector<Repair>& repairs) {
     for (const Repair& repair : repairs) {
         if (is_done(repair.id)) continue;
-        std::string note;
         try {
-            note = repair.run();
+            repair.run();
         } catch (const std::exception& error) {
             log_warning("repair %s failed (will retry next boot): %s", repair.id, error);
             continue;
         }
-        log_warning("repair %s: %s", repair.id, note.empty() ? "done" : note);
+        log_warning("repair %s: done", repair.id);
         remember(repair.id);
     }
 }
