@@ -25,19 +25,9 @@ constexpr const char* LIST_MARK = ":zarnstorage-list ";
 constexpr int MOST_CONNECTIONS = 300;  // of one address: plenty for an office
 constexpr int MOST_OF_JOBS = 4000;
 
-// Root's tools are often missing on the PATH of a service.
-std::string path_of_tool(const std::string& name) {
-    const std::string found = find_program(name);
-    return found.empty() ? "/usr/sbin/" + name : found;
-}
-
-bool installed(const std::string& name) {
-    return !find_program(path_of_tool(name)).empty();
-}
-
 std::optional<std::string> save(const std::string& tool, seconds patience) {
     try {
-        const RunResult saved = run({path_of_tool(tool)}, {.timeout = patience});
+        const RunResult saved = run({tool}, {.timeout = patience});
         if (saved.ok()) return saved.out;
     } catch (const std::runtime_error&) {  // missing, or it hangs
     }
@@ -47,8 +37,7 @@ std::optional<std::string> save(const std::string& tool, seconds patience) {
 void load(const std::string& tool, const std::string& rules) {
     std::string why;
     try {
-        const RunResult result =
-            run({path_of_tool(tool)}, {.input = rules, .timeout = seconds(15)});
+        const RunResult result = run({tool}, {.input = rules, .timeout = seconds(15)});
         if (result.ok()) return;
         why = trim(result.err);
         if (why.empty()) why = format("%s ended with status %d", tool, result.status);
@@ -181,10 +170,10 @@ void load_v6(const std::string& rules) {
     guard_v6();
 }
 bool has_v4() {
-    return installed("iptables-restore");
+    return !find_program("iptables-restore").empty();
 }
 bool has_v6() {
-    return installed("ip6tables-restore");
+    return !find_program("ip6tables-restore").empty();
 }
 
 std::string input_policy(const std::string& rules) {
@@ -227,7 +216,7 @@ OpenPort::~OpenPort() {
 }
 
 void OpenPort::change(const std::string& tool, const std::vector<std::string>& how) const {
-    std::vector<std::string> command{path_of_tool(tool)};
+    std::vector<std::string> command{tool};
     command.insert(command.end(), how.begin(), how.end());
     command.insert(command.end(), rule_.begin(), rule_.end());
     const RunResult result = run(command, {.timeout = seconds(15)});
