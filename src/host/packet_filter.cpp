@@ -194,33 +194,16 @@ bool is_complete(const std::string& rules) {
     return !filter_table(rules).empty();
 }
 
-OpenPort::OpenPort(int port) : rule_{"-p", "tcp", "--dport", std::to_string(port), "-j", "ACCEPT"} {
-    for (const std::string tool : {"iptables", "ip6tables"}) {
-        try {
-            change(tool, {"-I", "INPUT", "1"});
-            opened_.push_back(tool);
-        } catch (const std::runtime_error&) {  // the other family may do
-        }
-    }
+OpenPort::OpenPort(int port) : rule_(format("-p tcp --dport %d -j ACCEPT", port)) {
+    for (const char* tool : {"iptables", "ip6tables"})
+        if (change_rule(tool, "-I", "INPUT", rule_)) opened_.push_back(tool);
     if (!opened_.empty())
         log_info("le: temporarily opened tcp/%s through the firewall for validation", port);
 }
 
 OpenPort::~OpenPort() {
-    for (const std::string& tool : opened_) {
-        try {
-            change(tool, {"-D", "INPUT"});
-        } catch (const std::runtime_error&) {  // other rules have been loaded since
-        }
-    }
-}
-
-void OpenPort::change(const std::string& tool, const std::vector<std::string>& how) const {
-    std::vector<std::string> command{tool};
-    command.insert(command.end(), how.begin(), how.end());
-    command.insert(command.end(), rule_.begin(), rule_.end());
-    const RunResult result = run(command, {.timeout = seconds(15)});
-    if (!result.ok()) throw std::runtime_error(result.err);
+    // Other rules may have been loaded since, and then there is nothing to close.
+    for (const std::string& tool : opened_) change_rule(tool, "-D", "INPUT", rule_);
 }
 
 void guard_v4() {
