@@ -5,7 +5,6 @@
 #include "core/constants.h"
 #include "core/settings.h"
 #include "platform/log.h"
-#include "platform/threads.h"
 #include "storage/datastores.h"
 #include "update/rollback_point.h"
 
@@ -52,15 +51,11 @@ void run_pending_repairs(const std::vector<Repair>& repairs) {
 }
 
 void start_boot_repairs() {
-    start_thread("boot-repairs", [late = storage::is_away(STORAGE_ROOT)] {
-        run_pending_repairs(all_repairs());
-        finalize_update();
-        if (late)
-            storage::do_with_disks("late-repairs", {[] {
-                                       storage::require_disk(STORAGE_ROOT);
-                                       run_pending_repairs(all_repairs());
-                                   }});
-    });
+    storage::do_with_disks("boot-repairs", {[] {
+                               storage::require_disk(STORAGE_ROOT);
+                               run_pending_repairs(all_repairs());
+                               finalize_update();
+                           }});
 }
 
 }  // namespace zarn::update

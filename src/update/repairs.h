@@ -16,7 +16,8 @@ struct Repair {
 };
 
 void run_pending_repairs(const std::vector<Repair>& repairs);
-void start_boot_repairs();  // all of them, in the background; then a waiting update is finished
+// All of them, in the background, as soon as the storage is there; then a waiting update is finished.
+void start_boot_repairs();
 
 // --- data_repairs.cpp ---
 void repair_vault_quota_notice();
