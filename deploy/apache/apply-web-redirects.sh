@@ -1,7 +1,6 @@
 #!/bin/bash
-# Puts the panel's site into Apache, at installation and whenever the panel finds the site without the
-# newest mark in its first line. A former one is kept beside it, and one that somebody has changed stays,
-# unless its mark is gone.
+# Puts the panel's site into Apache, at installation and after each update. A former one is kept beside
+# it, and one that somebody has changed stays, unless the mark in its first line is gone.
 set -euo pipefail
 here=$(dirname "$0")
 wanted=$here/zarnstorage.conf

@@ -14,6 +14,7 @@
 #include "storage/datastores.h"
 #include "storage/folders.h"
 #include "storage/ftp_accounts.h"
+#include "storage/host_users.h"
 #include "storage/ownership.h"
 #include "storage/paths.h"
 #include "storage/root_links.h"
@@ -116,7 +117,7 @@ std::string create_account(storage::AccountChanges& changes, const std::string& 
                            const std::string& password) {
     check_new_account(name, password);
     const std::string folder = chosen_folder("__new__", name), path = checked_home(folder);
-    if (storage::is_host_user(name)) throw ValueError("System user '" + name + "' already exists.");
+    if (storage::host_user(name)) throw ValueError("System user '" + name + "' already exists.");
     try {
         changes.create(name, password, path);
     } catch (const storage::AccountError& error) {

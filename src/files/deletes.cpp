@@ -34,14 +34,11 @@ std::string refusal(const std::string& folder, const std::string& reason) {
     if (reason == "account")
         return "This is an FTP account's main folder. Delete the FTP account instead (that option "
                "can also remove the folder).";
-    if (reason == "nested") {
-        auto names = storage::Owners().accounts_under(folder);
-        names.resize(std::min<size_t>(names.size(), 6));
+    if (reason == "nested")
         return format(
             "This folder holds the home of FTP account(s): %s. Delete or move those "
             "accounts first — otherwise their backups would be erased.",
-            join(names, ", "));
-    }
+            first_six(storage::Owners().accounts_under(folder)));
     if (reason == "going") return storage::IS_GOING;
     return "Folder not found.";
 }

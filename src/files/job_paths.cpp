@@ -16,7 +16,7 @@ namespace zarn::files {
 namespace {
 
 // One saved path of a job. True when it changed.
-bool repoint(std::string& saved, const scheduler::JobPaths& job, const MovedFolder& moved) {
+bool repoint(std::string& saved, const scheduler::Job& job, const MovedFolder& moved) {
     const std::string jail = storage::owner_jail(job.owner);
     const std::string former = real_path(join_path(jail, saved));
     if (!is_within(former, moved.from)) return false;
@@ -33,10 +33,10 @@ bool repoint(std::string& saved, const scheduler::JobPaths& job, const MovedFold
 int follow(const MovedFolder& moved) {
     move_links(moved.from, moved.to);
     int changed = 0;
-    for (scheduler::JobPaths job : scheduler::job_paths()) {
+    for (scheduler::Job job : scheduler::jobs_for()) {
         if (job.owner.empty()) continue;  // it has no area, so its paths lead nowhere
-        bool touched = job.output && repoint(*job.output, job, moved);
-        if (job.script_file) touched = repoint(*job.script_file, job, moved) || touched;
+        bool touched = repoint(job.output, job, moved);
+        if (job.kind == "file") touched = repoint(job.script, job, moved) || touched;
         if (!touched) continue;
         if (!changed) Folder(parent_path(moved.to)).flush();  // a power cut must not take it back
         scheduler::set_job_paths(job);

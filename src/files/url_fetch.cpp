@@ -5,7 +5,6 @@
 #include "files/guest_upload.h"
 #include "platform/crypto.h"
 #include "platform/fetch.h"
-#include "platform/fixed_texts.h"
 #include "platform/router.h"
 #include "platform/text.h"
 #include "platform/turns.h"
@@ -23,16 +22,6 @@ namespace {
 constexpr int FETCHES_AT_ONCE = 6;      // as many as a browser has connections
 constexpr double LEAST_SPEED = 10'000;  // 300 MB in nine hours
 
-constexpr TextMap<9> URL_EXT{{{"image/jpeg", ".jpg"},
-                              {"image/png", ".png"},
-                              {"image/gif", ".gif"},
-                              {"image/webp", ".webp"},
-                              {"image/svg+xml", ".svg"},
-                              {"image/bmp", ".bmp"},
-                              {"image/x-icon", ".ico"},
-                              {"image/tiff", ".tif"},
-                              {"image/avif", ".avif"}}};
-
 std::string name_for(const WebAddress& address, const Headers& headers) {
     const std::string name = storage::upload_name(address.name);
     if (name.find('.') != name.npos) return name;
@@ -40,8 +29,7 @@ std::string name_for(const WebAddress& address, const Headers& headers) {
     std::string type = headers.media_type();
     if (type.find('/') == type.npos) type = "text/plain";
     std::string extension = usual_extension(type);
-    if (extension.empty()) extension = URL_EXT.get(type);
-    if (extension.empty()) extension = ".bin";
+    if (extension.empty()) extension = type == "image/x-icon" ? ".ico" : ".bin";
     return "file_" + hex(random_bytes(4)) + extension;
 }
 

@@ -32,7 +32,6 @@ using std::chrono::seconds;
 constexpr const char* LIVE = "/etc/letsencrypt/live";
 constexpr const char* CERTBOT_HOOKS = "/etc/letsencrypt/renewal-hooks/deploy";
 constexpr const char* PANEL_SITE = "/etc/apache2/sites-available/zarnstorage.conf";
-constexpr const char* APACHE_ROOM = "/etc/apache2/conf-enabled/zarnstorage-room.conf";
 
 // Puts an issued certificate in use. certbot runs it after a renewal, the panel after the first
 // time. Apache must find a pair that fits whenever the power goes: both files are links into one
@@ -174,12 +173,6 @@ bool uses_certbot() {
         const std::string chain = join_path(LIVE, entry.name) + "/fullchain.pem";
         return exists(chain) && read_file(chain) == in_use;
     });
-}
-
-// Tells which version of the panel's site a file holds.
-std::string first_line(const std::string& file) {
-    const std::string text = read_file(file);
-    return text.substr(0, text.find('\n'));
 }
 
 std::string active_cert_path() {
@@ -327,30 +320,6 @@ void ensure_le_renewal() {
     if (CONFIG.text("le_domain").empty() && !uses_certbot()) return;
     migrate_le_renewals();
     install_renew_cron();
-}
-
-void ensure_web_redirects() {
-    const std::string folder = join_path(INSTALL_DIR, "deploy/apache"),
-                      script = join_path(folder, "apply-web-redirects.sh"),
-                      newest = join_path(folder, "zarnstorage.conf"),
-                      room = join_path(folder, "room-for-clients.conf");
-    if (apache_control().empty() || !exists(script)) return;
-    if (is_file(PANEL_SITE) && first_line(PANEL_SITE) == first_line(newest) &&
-        is_file(APACHE_ROOM) && read_file(APACHE_ROOM) == read_file(room))
-        return;
-    const RunResult result = run({"bash", script}, {.timeout = seconds(180)});
-    if (!result.ok()) {
-        const std::string why = trim(result.err);
-        return log_warning("web redirects auto-apply failed: %s",
-                           cut(why.empty() ? trim(result.out) : why, 300));
-    }
-    log_warning("web redirects applied automatically (80/443 -> :8443)");
-    migrate_le_renewals();
-    try {
-        install_renew_cron();
-    } catch (const OsError& error) {
-        log_warning("le renew cron install failed: %s", error);
-    }
 }
 
 }  // namespace zarn::host

@@ -24,9 +24,6 @@ std::string request_le_cert(const std::string& domain, const std::string& email)
 // Port 80 is open to everybody right now: rules that are saved meanwhile would keep it so.
 bool le_renewal_active();
 
-// After an update: brings the panel's own site in Apache, and how certificates are renewed, up to
-// date.
-void ensure_web_redirects();
 // At the start: a certificate of certbot has its schedule and its hook, whatever took them away, a
 // purge or an old release.
 void ensure_le_renewal();

@@ -29,11 +29,6 @@ namespace {
 
 using std::chrono::seconds;
 
-bool has_tool(const std::string& name) {
-    return !find_program(name).empty() || !find_program("/sbin/" + name).empty() ||
-           !find_program("/usr/sbin/" + name).empty();
-}
-
 std::string said(const RunResult& result, size_t characters) {
     return cut(trim(result.err), characters);
 }
@@ -216,7 +211,8 @@ bool datastores_enabled() {
 std::string add_datastore(const std::string& device, const std::string& id) {
     return alone("add", [&] {
         for (const char* tool : {"sfdisk", "mkfs.ext4", "blkid", "wipefs", "chattr"})
-            if (!has_tool(tool)) throw ValueError(format("Required tool missing: %s", tool));
+            if (find_program(tool).empty())
+                throw ValueError(format("Required tool missing: %s", tool));
         return format_and_mount(free_disk(device, id));
     });
 }

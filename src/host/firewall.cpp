@@ -24,8 +24,6 @@
 namespace zarn::host {
 namespace {
 
-constexpr const char* NET_HARDEN_SYSCTL = "/etc/sysctl.d/99-zarnstorage-hardening.conf";
-
 using List = std::vector<std::string>;
 
 constexpr const char* BUSY = "a Let's Encrypt renewal is in progress — try again shortly";
@@ -371,14 +369,6 @@ void fw_restore_on_boot() {
 }
 
 void apply_net_hardening() {
-    try {
-        replace_file(NET_HARDEN_SYSCTL,
-                     "# Managed by ZarnStorage. Do not edit by hand.\n"
-                     "# Don't leak host uptime via TCP timestamps (RFC1323/7323).\n"
-                     "net.ipv4.tcp_timestamps = 0\n");
-    } catch (const OsError& error) {
-        log_warning("net-hardening: could not write %s: %s", NET_HARDEN_SYSCTL, error);
-    }
     guard_v4();
     guard_v6();
     count_only_who_answers();

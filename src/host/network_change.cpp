@@ -247,15 +247,10 @@ void in_background(const std::string& name, std::chrono::milliseconds after,
     });
 }
 
-// Counts later, when the old address is gone.
-bool comes_too_early(const std::string& token) {
+// `known` is one of those in `change`.
+bool is_token_of(const std::string& known, const std::string& token) {
     std::lock_guard hold(change.lock);
-    return !token.empty() && same_secret(token, change.token);
-}
-
-bool was_kept(const std::string& token) {
-    std::lock_guard hold(change.lock);
-    return !token.empty() && same_secret(token, change.kept);
+    return !token.empty() && same_secret(token, known);
 }
 
 }  // namespace
@@ -350,9 +345,10 @@ bool net_confirm(const std::string& token) {
 Response net_confirm_route() {
     const std::string token = request().query.get("token");
     const bool ok = net_confirm(token);
-    const bool early = !ok && comes_too_early(token);
+    const bool early = !ok && is_token_of(change.token, token);
     if (!request().query.get("ajax").empty())
-        return json_response({{"ok", ok}, {"early", early}, {"kept", was_kept(token)}});
+        return json_response(
+            {{"ok", ok}, {"early", early}, {"kept", is_token_of(change.kept, token)}});
     return web::render(
         "NET_CONFIRMED",
         {{"ok", ok}, {"early", early}, {"base", accounts::base_for(request().host_name())}});

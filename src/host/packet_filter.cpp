@@ -25,19 +25,9 @@ constexpr const char* LIST_MARK = ":zarnstorage-list ";
 constexpr int MOST_CONNECTIONS = 300;  // of one address: plenty for an office
 constexpr int MOST_OF_JOBS = 4000;
 
-// Root's tools are often missing on the PATH of a service.
-std::string path_of_tool(const std::string& name) {
-    const std::string found = find_program(name);
-    return found.empty() ? "/usr/sbin/" + name : found;
-}
-
-bool installed(const std::string& name) {
-    return !find_program(path_of_tool(name)).empty();
-}
-
 std::optional<std::string> save(const std::string& tool, seconds patience) {
     try {
-        const RunResult saved = run({path_of_tool(tool)}, {.timeout = patience});
+        const RunResult saved = run({tool}, {.timeout = patience});
         if (saved.ok()) return saved.out;
     } catch (const std::runtime_error&) {  // missing, or it hangs
     }
@@ -47,8 +37,7 @@ std::optional<std::string> save(const std::string& tool, seconds patience) {
 void load(const std::string& tool, const std::string& rules) {
     std::string why;
     try {
-        const RunResult result =
-            run({path_of_tool(tool)}, {.input = rules, .timeout = seconds(15)});
+        const RunResult result = run({tool}, {.input = rules, .timeout = seconds(15)});
         if (result.ok()) return;
         why = trim(result.err);
         if (why.empty()) why = format("%s ended with status %d", tool, result.status);
@@ -181,10 +170,10 @@ void load_v6(const std::string& rules) {
     guard_v6();
 }
 bool has_v4() {
-    return installed("iptables-restore");
+    return !find_program("iptables-restore").empty();
 }
 bool has_v6() {
-    return installed("ip6tables-restore");
+    return !find_program("ip6tables-restore").empty();
 }
 
 std::string input_policy(const std::string& rules) {
@@ -205,33 +194,16 @@ bool is_complete(const std::string& rules) {
     return !filter_table(rules).empty();
 }
 
-OpenPort::OpenPort(int port) : rule_{"-p", "tcp", "--dport", std::to_string(port), "-j", "ACCEPT"} {
-    for (const std::string tool : {"iptables", "ip6tables"}) {
-        try {
-            change(tool, {"-I", "INPUT", "1"});
-            opened_.push_back(tool);
-        } catch (const std::runtime_error&) {  // the other family may do
-        }
-    }
+OpenPort::OpenPort(int port) : rule_(format("-p tcp --dport %d -j ACCEPT", port)) {
+    for (const char* tool : {"iptables", "ip6tables"})
+        if (change_rule(tool, "-I", "INPUT", rule_)) opened_.push_back(tool);
     if (!opened_.empty())
         log_info("le: temporarily opened tcp/%s through the firewall for validation", port);
 }
 
 OpenPort::~OpenPort() {
-    for (const std::string& tool : opened_) {
-        try {
-            change(tool, {"-D", "INPUT"});
-        } catch (const std::runtime_error&) {  // other rules have been loaded since
-        }
-    }
-}
-
-void OpenPort::change(const std::string& tool, const std::vector<std::string>& how) const {
-    std::vector<std::string> command{path_of_tool(tool)};
-    command.insert(command.end(), how.begin(), how.end());
-    command.insert(command.end(), rule_.begin(), rule_.end());
-    const RunResult result = run(command, {.timeout = seconds(15)});
-    if (!result.ok()) throw std::runtime_error(result.err);
+    // Other rules may have been loaded since, and then there is nothing to close.
+    for (const std::string& tool : opened_) change_rule(tool, "-D", "INPUT", rule_);
 }
 
 void guard_v4() {

@@ -40,8 +40,7 @@ class OpenPort {
     OpenPort(const OpenPort&) = delete;
 
   private:
-    void change(const std::string& tool, const std::vector<std::string>& how) const;
-    const std::vector<std::string> rule_;
+    const std::string rule_;
     std::vector<std::string> opened_;  // by these tools
 };
 

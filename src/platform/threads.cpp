@@ -11,14 +11,15 @@
 namespace zarn {
 
 void start_thread(const std::string& name, std::function<void()> work) {
-    std::thread([name, work = std::move(work)] {
-        pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());
+    std::thread thread([name, work = std::move(work)] {
         try {
             work();
         } catch (...) {
             log_exception("thread %s ended", name);
         }
-    }).detach();
+    });
+    pthread_setname_np(thread.native_handle(), name.substr(0, 15).c_str());
+    thread.detach();
 }
 
 void start_watch(const std::string& name, std::chrono::seconds pause, void (*look)()) {

@@ -102,15 +102,12 @@ Response form_page(const Job& job, const std::string& edition) {
     const Limits limits = job_limits();
     json_array libs;
     for (const auto& [name, version] : job_libs_list()) libs.push_back({name, version});
-    json mismatch;
-    if (const auto versions = job_libs_mismatch()) mismatch = {versions->want, versions->have};
     return web::page("JOB_EDIT", {{"j", form_values(job)},
                                   {"folders", folders_for(job)},
                                   {"editing", !job.id.empty()},
                                   {"edition", edition},
                                   {"net_blocked", jobs_net_blocked()},
                                   {"libs", libs},
-                                  {"libs_abi", mismatch},
                                   {"lim",
                                    {{"timeout_s", limits.timeout_s},
                                     {"mem_mb", limits.mem_mb},

@@ -72,7 +72,8 @@ std::vector<Job> jobs_for(const std::optional<std::string>& owner) {
     const auto rows = db([&](Db& d) {
         // Earlier versions stored schedules of any length.
         return d.all(
-            "SELECT '' AS script, substr(sched_date, 1, 11) AS sched_date, "
+            "SELECT iif(kind = 'file', script, '') AS script, substr(sched_date, 1, 11) AS "
+            "sched_date, "
             "substr(cron, 1, 501) AS cron, " +
                 columns("%", {"script", "sched_date", "cron"}) +
                 " FROM jobs WHERE owner = coalesce(?, owner) ORDER BY name",
@@ -151,26 +152,11 @@ std::string job_state_dir(const std::string& owner, const std::string& id) {
     return join_path(join_path(owner_job_dir(owner), "state"), id);
 }
 
-std::vector<JobPaths> job_paths() {
-    return db([](Db& d) {
-        std::vector<JobPaths> jobs;
-        for (const Row& row :
-             d.all("SELECT id, owner, kind, output, script FROM jobs ORDER BY name")) {
-            JobPaths job{row["id"].text(), row["owner"].text()};
-            if (!row["output"].is_null()) job.output = row["output"].text();
-            if (row["kind"].text() == "file" && !row["script"].is_null())
-                job.script_file = row["script"].text();
-            jobs.push_back(std::move(job));
-        }
-        return jobs;
-    });
-}
-
-void set_job_paths(const JobPaths& job) {
+void set_job_paths(const Job& job) {
     db([&](Db& d) {
         d.run("UPDATE jobs SET output = ? WHERE id = ?", job.output, job.id);
-        if (job.script_file)
-            d.run("UPDATE jobs SET script = ? WHERE id = ?", job.script_file, job.id);
+        if (job.kind == "file")
+            d.run("UPDATE jobs SET script = ? WHERE id = ?", job.script, job.id);
     });
 }
 

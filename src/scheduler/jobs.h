@@ -30,7 +30,7 @@ struct Job {  // its members are the columns; times are seconds since the epoch
 };
 Job job_row(const Row& row);
 std::optional<Job> job_get(const std::string& id);
-// By name, and without their scripts: many people's together are more than a list may hold.
+// By name, and without scripts but for files' paths: many people's together are more than a list may hold.
 std::vector<Job> jobs_for(const std::optional<std::string>& owner = {});
 
 // Stores a new job; false, with nothing stored, when its owner has `most` already.
@@ -49,13 +49,7 @@ int delete_all_of(const NoRuns& user);
 std::string owner_job_dir(const std::string& owner);
 std::string job_state_dir(const std::string& owner, const std::string& id);
 
-// The places in the storage that a job names, relative to its owner's.
-struct JobPaths {
-    std::string id, owner;
-    std::optional<std::string> output;
-    std::optional<std::string> script_file;  // only for jobs that run a file from the storage
-};
-std::vector<JobPaths> job_paths();  // of every job, by name
-void set_job_paths(const JobPaths& job);
+// The places in the storage that a job names, relative to its owner's: `output`, and `script` of a file.
+void set_job_paths(const Job& job);
 
 }  // namespace zarn::scheduler

@@ -282,7 +282,7 @@ int carry_out(const Job& job, Trigger trigger, JobRun& result) {
     const StateSize most_state = most_state_of(job);
     execute(job, account, work, room, most_state, result);
 
-    std::string why = withdraw_unit(job.id);
+    std::string why = announce_unit(job.id, "");
     // It may have filled its folder since the last look.
     if (why.empty()) why = check_state(work.folders.state, most_state);
     if (!why.empty()) {

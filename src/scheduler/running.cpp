@@ -126,10 +126,6 @@ std::string announce_unit(const std::string& id, const std::string& unit) {
     return run.stopped;
 }
 
-std::string withdraw_unit(const std::string& id) {
-    return announce_unit(id, "");
-}
-
 void stop_run(const std::string& id, const std::string& why) {
     std::string unit;
     {

@@ -19,10 +19,9 @@ bool is_running(const std::string& id);
 int running_count();
 std::set<std::string> owners_of_runs();
 
-// A run announces its unit before it starts it, so that it can be stopped, and takes it back before it
-// publishes anything. Both give the reason why the run has to end, "" when it may go on.
+// A run announces its unit before it starts it, so that it can be stopped, and "" before it publishes
+// anything. Gives the reason why the run has to end, "" when it may go on.
 std::string announce_unit(const std::string& id, const std::string& unit);
-std::string withdraw_unit(const std::string& id);
 void stop_run(const std::string& id, const std::string& why);
 
 // While one exists, no job of that owner runs: he is being deleted. Those that run are ended first.

@@ -28,8 +28,6 @@ constexpr const char* JOB_MNT_STATE = "/state";
 constexpr const char* JOB_MNT_KEPT = "/kept";
 constexpr const char* DBUS_SYSTEM_SOCK = "/run/dbus/system_bus_socket";
 
-constexpr const char* PYTHON_VERSION = "3.13";  // of the appliance
-
 std::string job_libs_dir() {
     return join_path(INSTALL_DIR, "deploy/joblibs");
 }
@@ -193,13 +191,6 @@ std::vector<std::pair<std::string, std::string>> job_libs_list() {
             libs.emplace_back(replace_all(whole.substr(0, dash), "_", "-"), whole.substr(dash + 1));
     }
     return libs;
-}
-
-std::optional<LibsVersion> job_libs_mismatch() {
-    const std::string marker = join_path(job_libs_dir(), "PYTHON_ABI");
-    const std::string want = is_file(marker) ? trim(read_file(marker)) : "";
-    if (want.empty() || want == PYTHON_VERSION) return {};
-    return LibsVersion{want, PYTHON_VERSION};
 }
 
 RunAccount job_run_account(const Job& job, const std::string& output_folder, int slot) {

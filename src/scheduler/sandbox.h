@@ -26,10 +26,6 @@ void ensure_system_bus();
 // --- Python libraries that come with the appliance ---
 
 std::vector<std::pair<std::string, std::string>> job_libs_list();  // names and versions
-struct LibsVersion {
-    std::string want, have;  // of Python
-};
-std::optional<LibsVersion> job_libs_mismatch();  // nothing when they fit
 
 // --- One run ---
 

@@ -256,10 +256,6 @@ void repair_web_folder_owners(const std::string& home) {
 
 }  // namespace
 
-bool is_host_user(const std::string& name) {
-    return host_user(name).has_value();
-}
-
 std::unique_lock<std::mutex> no_account_changes() {
     static std::mutex& lock = *new std::mutex;
     return std::unique_lock(lock);

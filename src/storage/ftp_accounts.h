@@ -12,8 +12,6 @@
 
 namespace zarn::storage {
 
-bool is_host_user(const std::string& name);  // an FTP account or any other user
-
 // Why the host didn't do it, in its own words.
 struct AccountError : std::runtime_error {
     enum class At { folder, user, password, end };

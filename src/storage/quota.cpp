@@ -214,14 +214,10 @@ Room user_quota_bytes(const std::string& user) {
     return Room::exactly(uint64_t(std::clamp(gigabytes, 0.0, MOST) * double(GB)));
 }
 
-Room user_storage_bytes(const std::string& user) {
-    return usage_of_user(user).room;
-}
-
 std::optional<Room> quota_remaining(const std::string& user) {
     const Room quota = user_quota_bytes(user);
     if (!quota) return {};
-    return quota - user_storage_bytes(user);
+    return quota - usage_of_user(user).room;
 }
 
 Reservation room_for(const std::string& user) {

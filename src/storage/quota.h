@@ -16,8 +16,7 @@
 
 namespace zarn::storage {
 
-Room user_quota_bytes(const std::string& user);    // none: no quota
-Room user_storage_bytes(const std::string& user);  // home and vault, counted now
+Room user_quota_bytes(const std::string& user);  // none: no quota
 // Less than none when over; nothing without a quota.
 std::optional<Room> quota_remaining(const std::string& user);
 

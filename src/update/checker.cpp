@@ -47,8 +47,9 @@ bool is_recent(double time) {
     return since < UPDATE_CHECK_EVERY && CONFIG.on("update_latest");
 }
 
-// What the feed says now; nothing, and why, when it couldn't be asked.
-std::optional<Manifest> look(std::string& reason) {
+}  // namespace
+
+Manifest newest_release() {
     static std::mutex looking;
     const std::lock_guard lock(looking);
     const double time = now();
@@ -56,29 +57,24 @@ std::optional<Manifest> look(std::string& reason) {
     try {
         found = fetch_manifest();
     } catch (const std::exception& error) {
-        reason = error.what();
+        const std::string reason = error.what();
         if (reason.find("replay refused") != reason.npos) log_error("update: %s", error);
         record_failure(time);
-        return {};
+        throw ValueError(reason);
     }
     record(found, time);
     return found;
 }
 
-}  // namespace
-
-Manifest newest_release() {
-    std::string reason;
-    const auto found = look(reason);
-    if (!found) throw ValueError(reason);
-    return *found;
-}
-
 bool update_check(bool force) {
     if (UPDATE_DISABLED) return false;
     if (!force && is_recent(now())) return true;
-    std::string reason;
-    return look(reason).has_value();
+    try {
+        newest_release();
+        return true;
+    } catch (const ValueError&) {
+        return false;
+    }
 }
 
 std::optional<int> update_check_stale_days() {

@@ -58,7 +58,7 @@ void grant_grace(const std::vector<OverQuota>& tenants, int days) {
 
 }  // namespace
 
-std::string repair_vault_quota_notice() {
+void repair_vault_quota_notice() {
     storage::require_disk(STORAGE_ROOT);
     const int days = storage::quota_grace_days();
     const auto tenants = over_by_their_vault();
@@ -70,12 +70,11 @@ std::string repair_vault_quota_notice() {
             "toward it. %s",
             tenant, human(cap), human(double(vault)), what_next);
     if (!tenants.empty()) grant_grace(tenants, days);
-    return "";
 }
 
 // Small files count as what they take on the disk by now. Whoever passes his quota only by that gets a
 // week to make room.
-std::string repair_small_files() {
+void repair_small_files() {
     storage::require_disk(STORAGE_ROOT);
     const double until = now() + 7 * 86400.0;
     for (const std::string& tenant : accounts::tenant_names())
@@ -85,13 +84,11 @@ std::string repair_small_files() {
                 grace =
                     std::max(until, real_of(grace));  // an administrator may have given him more
             });
-    return "";
 }
 
-std::string repair_tenant_groups() {
+void repair_tenant_groups() {
     storage::require_disk(STORAGE_ROOT);
     storage::migrate_tenant_groups();
-    return "";
 }
 
 }  // namespace zarn::update

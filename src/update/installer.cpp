@@ -89,14 +89,12 @@ std::string waiting;
 void restart_service() {
     ::sleep(1);  // the page learns of it first
     std::string reason;
-    for (const char* program : {"/bin/systemctl", "systemctl"}) {
-        try {
-            const RunResult result = run({program, "restart", "quenlo"}, {.timeout = 60s});
-            if (result.ok()) return;
-            reason = trim(result.err);
-        } catch (const std::exception& error) {
-            reason = error.what();
-        }
+    try {
+        const RunResult result = run({"systemctl", "restart", "quenlo"}, {.timeout = 60s});
+        if (result.ok()) return;
+        reason = trim(result.err);
+    } catch (const std::exception& error) {
+        reason = error.what();
     }
     log_warning("self-update: could not restart service: %s", reason);
     tell_failure(format("v%s is installed, but the service doesn't restart: %s", waiting, reason));

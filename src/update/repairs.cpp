@@ -5,7 +5,6 @@
 #include "core/constants.h"
 #include "core/settings.h"
 #include "platform/log.h"
-#include "platform/threads.h"
 #include "storage/datastores.h"
 #include "update/rollback_point.h"
 
@@ -14,7 +13,6 @@ namespace {
 
 const std::vector<Repair>& all_repairs() {  // in the order in which they run
     static const std::vector<Repair> repairs = {
-        {"2.43-infra-refresh", repair_infra_refresh},
         {"2.43-vault-quota-notice", repair_vault_quota_notice},
         {"2.43-tenant-groups", repair_tenant_groups},
         {"2.55-small-files", repair_small_files},
@@ -41,28 +39,23 @@ void remember(const std::string& id) {
 void run_pending_repairs(const std::vector<Repair>& repairs) {
     for (const Repair& repair : repairs) {
         if (is_done(repair.id)) continue;
-        std::string note;
         try {
-            note = repair.run();
+            repair.run();
         } catch (const std::exception& error) {
             log_warning("repair %s failed (will retry next boot): %s", repair.id, error);
             continue;
         }
-        log_warning("repair %s: %s", repair.id, note.empty() ? "done" : note);
+        log_warning("repair %s: done", repair.id);
         remember(repair.id);
     }
 }
 
 void start_boot_repairs() {
-    start_thread("boot-repairs", [late = storage::is_away(STORAGE_ROOT)] {
-        run_pending_repairs(all_repairs());
-        finalize_update();
-        if (late)
-            storage::do_with_disks("late-repairs", {[] {
-                                       storage::require_disk(STORAGE_ROOT);
-                                       run_pending_repairs(all_repairs());
-                                   }});
-    });
+    storage::do_with_disks("boot-repairs", {[] {
+                               storage::require_disk(STORAGE_ROOT);
+                               run_pending_repairs(all_repairs());
+                               finalize_update();
+                           }});
 }
 
 }  // namespace zarn::update

@@ -11,19 +11,17 @@
 namespace zarn::update {
 
 struct Repair {
-    std::string id;        // the version that brought it, and what it does
-    std::string (*run)();  // gives a note for the log, or ""; throws when it has to run again
+    std::string id;  // the version that brought it, and what it does
+    void (*run)();   // throws when it has to run again
 };
 
 void run_pending_repairs(const std::vector<Repair>& repairs);
-void start_boot_repairs();  // all of them, in the background; then a waiting update is finished
-
-// --- host_repairs.cpp ---
-std::string repair_infra_refresh();
+// All of them, in the background, as soon as the storage is there; then a waiting update is finished.
+void start_boot_repairs();
 
 // --- data_repairs.cpp ---
-std::string repair_vault_quota_notice();
-std::string repair_tenant_groups();
-std::string repair_small_files();
+void repair_vault_quota_notice();
+void repair_tenant_groups();
+void repair_small_files();
 
 }  // namespace zarn::update

@@ -9,7 +9,6 @@
 #include "core/constants.h"
 #include "core/release.h"
 #include "core/settings.h"
-#include "host/certificates.h"
 #include "platform/clock.h"
 #include "platform/fetch.h"
 #include "platform/files.h"
@@ -76,15 +75,6 @@ void raise_replay_floor() {
     save_config({{"update_applied_max", json(APP_VERSION)}}, Unsaved::counts);
 }
 
-void refresh_host() {
-    set_up_host();
-    try {
-        host::ensure_web_redirects();
-    } catch (const std::exception& error) {
-        log_warning("post-update web-redirects: %s", error);
-    }
-}
-
 }  // namespace
 
 void install_release(const std::string& folder, const std::string& version) {
@@ -142,7 +132,7 @@ void finalize_update() {
     }
     log_warning("self-update to v%s finalized (rollback point released)", APP_VERSION);
     // Not before: a former release that comes back must find its own site and companions.
-    start_thread("host", refresh_host);
+    start_thread("host", set_up_host);
 }
 
 }  // namespace zarn::update

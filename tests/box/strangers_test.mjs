@@ -139,7 +139,7 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     inside("sh", "-c", `sed -i 1d ${site}; mkdir -p /etc/letsencrypt/renewal; rm /etc/cron.d/zarnstorage-certbot
       printf '[renewalparams]\\nauthenticator = standalone\\n' >${renewal}
       echo '{"old":"/opt/zarnstorage.bak","new":"/opt/zarnstorage","version":"${version}"}' >/etc/quenlo/update_pending.json
-      systemctl restart quenlo`);
+      touch /opt/zarnstorage/deploy/to-do; systemctl restart quenlo`);
     await until(() => inside("sh", "-c", `head -n 1 ${site}; ls /etc/cron.d | grep zarn || true`), `${mark}\nzarnstorage-certbot\n`, 60);
     assert.match(inside("cat", renewal), /authenticator = webroot/);
     inside("test", "-e", `${site}.bak`);

@@ -107,7 +107,7 @@ function fill({ data, storage }) {
 
 const settings = {
   web_users: people, upload_links_enabled: true, scheduler_enabled: true, public_url: "https://backup.example:8443",
-  repairs_done: ["2.43-infra-refresh", "2.43-vault-quota-notice", "2.43-tenant-groups", "2.26-web-folder-owners"],
+  repairs_done: ["2.43-vault-quota-notice", "2.43-tenant-groups", "2.26-web-folder-owners"],
   smtp: { host: "mail.backup.example", port: 587, security: "starttls", user: "panel", from: "panel@backup.example" },
 };
 

@@ -206,10 +206,10 @@ TEST_F(Accounts, NobodyMovesIntoAFolderThatIsBeingDeleted) {
     {
         const storage::ClosedFolder closed(at("alice/old"), storage::Closed::goes);
         EXPECT_THROW(create(), storage::AccountError);
-        EXPECT_FALSE(storage::is_host_user("late"));
+        EXPECT_FALSE(storage::host_user("late").has_value());
     }
     create();
-    EXPECT_TRUE(storage::is_host_user("late"));
+    EXPECT_TRUE(storage::host_user("late").has_value());
     run({"userdel", "late"});
 }
 

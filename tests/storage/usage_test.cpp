@@ -61,7 +61,7 @@ TEST_F(Usages, CountHomesAndVaultsButNoCopies) {
     const auto parts = usage_of({at("alice/deep"), at("alice"), at("none"), at("alice/a")});
     EXPECT_EQ(parts[0].bytes + parts[1].bytes + parts[2].bytes + parts[3].bytes, 20u);
 
-    EXPECT_THROW(user_storage_bytes(""), ValueError);
+    EXPECT_THROW(usage_of_user(""), ValueError);
     EXPECT_THROW(usage_of(vault_dir_for("")), ValueError);
     EXPECT_THROW(safe_subpath("", at(std::string(1, '\0'))), ValueError);
 }
@@ -208,7 +208,7 @@ TEST_F(Usages, FilesThatArriveTogetherFillAQuotaAndNoMore) {
                 continue;
         });
     for (auto& sender : senders) sender.join();
-    EXPECT_EQ(user_storage_bytes("alice"), Room::exactly(100 * BLOCK));
+    EXPECT_EQ(usage_of_user("alice").room, Room::exactly(100 * BLOCK));
 }
 
 }  // namespace

@@ -272,8 +272,8 @@ Panel::Panel(const json_object& settings)
       settings_{{"secret_key", random_token(32)},
                 // They would run the host's commands beside every test.
                 {"repairs_done",
-                 {"2.43-infra-refresh", "2.43-vault-quota-notice", "2.43-tenant-groups",
-                  "2.55-small-files", "2.26-web-folder-owners", "2.55-ftp-service " + this_host()}},
+                 {"2.43-vault-quota-notice", "2.43-tenant-groups", "2.55-small-files",
+                  "2.26-web-folder-owners", "2.55-ftp-service " + this_host()}},
                 {"web_users", json_object{{"admin", user("admin", "admin")}}}} {
     storage = root_ / "storage";
     data = root_ / "data";

@@ -1,8 +1,6 @@
 #include "update/repairs.h"
 
 #include <gtest/gtest.h>
-#include <pwd.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -16,8 +14,6 @@
 #include "platform/folder.h"
 #include "platform/process.h"
 #include "platform/text.h"
-#include "storage/groups.h"
-#include "storage/owners.h"
 #include "support/panel.h"
 #include "update/host_setup.h"
 
@@ -26,7 +22,6 @@ namespace {
 
 using namespace zarn::testing;
 
-constexpr const char* COMMANDS = "/dev/shm/host/commands";  // of the host's stand-ins
 constexpr const char* TOOLS = "/usr/local/lib/zarnstorage";
 
 class Repairs : public ::testing::Test {
@@ -35,31 +30,16 @@ class Repairs : public ::testing::Test {
         init_db();
         CONFIG.update([](json_object& all) { all.clear(); });
         INSTALL_DIR = folder.path;
-        replace_file(COMMANDS, "");
     }
-    // What the host was told; questions and the commands of single units are left out.
-    static std::string commands() {
-        std::string told;
-        for (const std::string& line : split(read_file(COMMANDS), "\n"))
-            if (!line.empty() && !line.starts_with("systemd-run") &&
-                !line.starts_with("systemctl show"))
-                told += line + "\n";
-        replace_file(COMMANDS, "");
-        return told;
-    }
-    static struct stat status(const std::string& path) { return lstat_of(path).value(); }
-
     const TempFolder folder;
 };
 
 int runs = 0;
-std::string counts() {
+void counts() {
     runs++;
-    return "";
 }
-std::string fails_once() {
+void fails_once() {
     if (runs++ == 0) throw std::runtime_error("not yet");
-    return "a note";
 }
 
 TEST_F(Repairs, RunUntilTheyHaveSucceededOnce) {
@@ -76,47 +56,32 @@ TEST_F(Repairs, RunUntilTheyHaveSucceededOnce) {
     EXPECT_EQ(saved, R"(["1.0-gone", "2-a", "2-b"])");
 }
 
-TEST_F(Repairs, BringTheHostUpToDate) {
-    const auto payload = [&](const char* place, const char* name, int version_status) {
-        make_folders(folder / place);
-        replace_file(folder / place + "/" + name, format("#!/bin/sh\nexit %d\n", version_status),
-                     0755);
+TEST_F(Repairs, ExchangeACompanionWithoutAGap) {
+    const std::string payload = folder / "zarn-watchdog.dist", script = payload + "/zarn-watchdog",
+                      command = "/usr/local/sbin/zarn-watchdog",
+                      half_made = std::string(TOOLS) + "/zarn-watchdog.new";  // before a power cut
+    make_folders(payload);
+    const auto install = [&](const std::string& text) {
+        replace_file(script, "#!/bin/sh\n" + text, 0755);
+        return run({"deploy/install-companion", payload}).ok();
     };
-    make_folders(folder / "deploy");
-    run({"cp", "deploy/install-companion", folder / "deploy"});
-    payload("deploy/ntp/zarn-ntp-sync.dist", "zarn-ntp-sync", 2);
-    std::string failure;
-    try {
-        repair_infra_refresh();
-    } catch (const std::runtime_error& error) {
-        failure = error.what();
-    }
-    EXPECT_TRUE(failure.starts_with("the health watchdog: no payload found at ")) << failure;
-    EXPECT_TRUE(is_file("/usr/local/sbin/zarn-ntp-sync"));
-    EXPECT_EQ(commands(), "systemctl daemon-reload\n");
-
-    payload("deploy/watchdog/zarn-watchdog.dist", "zarn-watchdog", 0);
-    payload("deploy/ntp/zarn-ntp-sync.dist", "more", 0);
-    const std::string half_made = std::string(TOOLS) + "/zarn-watchdog.new";  // before a power cut
+    EXPECT_TRUE(install("# first"));
     make_folders(half_made);
     replace_file(half_made + "/zarn-watchdog", "an old one", 0755);
     std::atomic<bool> done = false;
     auto missed = std::async(std::launch::async, [&] {
         int times = 0;
-        while (!done) times += !is_file("/usr/local/sbin/zarn-ntp-sync");
+        while (!done) times += !is_file(command);
         return times;
     });
-    EXPECT_EQ(repair_infra_refresh(), "");
+    replace_file(payload + "/more", "");
+    EXPECT_TRUE(install("# second"));
     done = true;
     EXPECT_EQ(missed.get(), 0) << "an old one is there until the new one is";
-    EXPECT_EQ(real_path("/usr/local/sbin/zarn-watchdog"),
-              std::string(TOOLS) + "/zarn-watchdog/zarn-watchdog");
-    EXPECT_EQ(read_file("/usr/local/sbin/zarn-watchdog"), "#!/bin/sh\nexit 0\n");
-    EXPECT_TRUE(is_file(std::string(TOOLS) + "/zarn-ntp-sync/more"));
-    EXPECT_EQ(list_folder(TOOLS).size(), 2u);
-    EXPECT_EQ(commands(), "systemctl daemon-reload\n");
-    payload("deploy/watchdog/zarn-watchdog.dist", "zarn-watchdog", 3);
-    EXPECT_THROW(repair_infra_refresh(), std::runtime_error);
+    EXPECT_FALSE(install("exit 3")) << "it doesn't run here";
+    EXPECT_EQ(real_path(command), std::string(TOOLS) + "/zarn-watchdog/zarn-watchdog");
+    EXPECT_EQ(read_file(command), "#!/bin/sh\n# second");
+    EXPECT_TRUE(is_file(std::string(TOOLS) + "/zarn-watchdog/more"));
 }
 
 // A package may lack its server today.
