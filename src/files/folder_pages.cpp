@@ -21,7 +21,6 @@
 #include "platform/log.h"
 #include "platform/publish.h"
 #include "platform/router.h"
-#include "platform/threads.h"
 #include "storage/datastores.h"
 #include "storage/folders.h"
 #include "storage/ownership.h"
@@ -384,27 +383,25 @@ Response move_files() {
 }
 
 void finish_moves() {
-    std::vector<MoveNote> notes;
-    for (const Row& row : db([](Db& d) { return d.all("SELECT * FROM folder_moves ORDER BY id"); }))
-        notes.push_back({row["source"].text(), row["target"].text(), row["mark"].text()});
-    if (notes.empty()) return;
-    // Now, and not when the thread gets there: people may be back sooner.
-    const auto closed = std::make_shared<std::deque<storage::ClosedFolder>>();
-    for (const MoveNote& note : notes) {
+    std::vector<std::function<void()>> works;
+    for (const Row& row :
+         db([](Db& d) { return d.all("SELECT * FROM folder_moves ORDER BY id"); })) {
+        const MoveNote note{row["source"].text(), row["target"].text(), row["mark"].text()};
+        // Now, and not when its turn comes: people may be back sooner.
+        const auto closed = std::make_shared<std::deque<storage::ClosedFolder>>();
         closed->emplace_back(note.source, storage::Closed::goes);
         closed->emplace_back(note.target, storage::Closed::stays);
-    }
-    start_thread("folder-moves", [notes, closed] {
-        for (const MoveNote& note : notes) {
-            try {
-                if (storage::comes_soon(note.source) && storage::comes_soon(note.target))
+        works.push_back([note, closed] {
+            if (storage::comes_soon(note.source) && storage::comes_soon(note.target)) try {
                     finish(note);
-            } catch (const std::exception& error) {
-                log_error("%s stays half moved: %s", disp(note.source), error);
-            }
+                } catch (const std::exception& error) {
+                    log_error("%s stays half moved: %s", disp(note.source), error);
+                }
             forget({note});
-        }
-    });
+            closed->clear();
+        });
+    }
+    storage::do_with_disks("folder-moves", std::move(works));
 }
 
 }  // namespace zarn::files

@@ -1,6 +1,7 @@
 
 #include <fcntl.h>
 #include <sys/mount.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <future>
@@ -360,6 +361,34 @@ TEST_F(Folders, AreFollowedAfterAPowerCut) {
     EXPECT_FALSE(exists(at(file)));
     EXPECT_TRUE(owner(at(moved_file)).starts_with("nas:"));
     run({"umount", at("datastore1")});
+}
+
+TEST_F(Folders, DontWaitForTheDisksOfOthersAfterAPowerCut) {
+    DB_FILE = panel.data + "/app.db";
+    const std::string table = read_file(FSTAB);
+    replace_file(FSTAB, table + "LABEL=away " + at("datastore2") + " ext4 nofail 0 0\n");
+    make_folders(at("alice/new"));
+    ASSERT_EQ(::setxattr(at("alice/new").c_str(), "trusted.zarn.move", "2", 1, 0), 0);
+    panel.kill();
+    db([&](Db& d) {
+        constexpr const char* NOTE =
+            "INSERT INTO folder_moves(source, target, mark) VALUES(?, ?, ?)";
+        d.run(NOTE, at("datastore2/old"), at("plain/old"), "1");
+        d.run(NOTE, at("alice/old"), at("alice/new"), "2");
+        d.run(
+            "INSERT INTO jobs(id, owner, name, kind, output) "
+            "VALUES('1', 'admin', '', '', 'alice/old')");
+    });
+    panel.start();
+    const auto output = [] {
+        return db([](Db& d) { return (*d.one("SELECT output FROM jobs"))[0].text(); });
+    };
+    for (const double end = steady_now() + 15; output() != "alice/new" && steady_now() < end;)
+        ::usleep(10'000);
+    EXPECT_EQ(output(), "alice/new");
+    EXPECT_EQ(rename(alice, "new", "newer"),
+              "Folder renamed to 'newer'. 1 scheduled job(s) updated.");
+    replace_file(FSTAB, table);
 }
 
 // The settings' disk is full when a move ends, and its note stays.
