@@ -99,6 +99,21 @@ void settle(const std::string& path) {
     storage::take_from(accounts, owners, path);
 }
 
+// What an administrator brings to a tenant needs room in his quota, held until it is there: else his
+// backups would be suspended for it.
+std::optional<storage::Reservation> room_for(const std::string& path, const std::string& folder) {
+    const Owners owners;
+    const std::string tenant = owners.owning_tenant_of(folder);
+    if (tenant.empty() || tenant == owners.owning_tenant_of(path)) return {};
+    storage::Reservation room = storage::room_for(tenant);
+    const Room size =
+        is_real_folder(path)
+            ? storage::usage_of(path).room + Room::of_folders(1)
+            : Room::of_file(uint64_t(lstat_of(path).value_or((struct stat){}).st_size));
+    if (!room.reserve(size)) throw ValueError(storage::quota_refusal());
+    return room;
+}
+
 // --- Notes of moves, for finish_moves() ---
 
 // What moves bears the mark of its note, also on another disk. So a note that couldn't go means nothing
@@ -196,6 +211,7 @@ Moved move_whole(const MoveNotes&, const std::string& path, const std::string& t
     if (!free.block.empty()) throw ValueError(refusal(free.block, path));
     if (is_within(target, path)) throw ValueError("You can't move a folder into itself.");
     refuse_reserved(target);
+    const auto room = room_for(path, parent_path(target));
     if (!move_to(path, target))
         throw ValueError(
             format("A folder named '%s' already exists there.", disp(base_name(target))));
@@ -252,6 +268,7 @@ struct Selection {
             throw ValueError(storage::IS_GOING);
         // Who asks again would get a second copy.
         const storage::ClosedFolder going(path, storage::Closed::goes);
+        const auto room = room_for(path, destination);
         const std::string name = move_into(path, Folder(destination));
         storage::count_moved(path, join_path(destination, name));
         settle(join_path(destination, name));

@@ -486,6 +486,25 @@ TEST_F(Folders, SelectionsMoveWithoutReplacing) {
     run({"umount", at("alice/in")});
 }
 
+// Else his backups would be suspended for what an administrator has brought.
+TEST_F(Folders, ComeToATenantOnlyWithinHisQuota) {
+    panel.kill();
+    DB_FILE = panel.data + "/app.db";
+    db([](Db& d) { d.run("UPDATE users SET quota_gb = 1 WHERE username = 'alice'"); });
+    panel.start();
+    for (const char* folder : {"plain/much", "plain/little", "alice/own"}) make_folders(at(folder));
+    for (const char* file : {"plain/much/a", "plain/b", "alice/own/c"}) {
+        replace_file(at(file), "");
+        ASSERT_EQ(::truncate(at(file).c_str(), (1 << 30) - 12288), 0);
+    }
+    EXPECT_TRUE(move(admin, "plain/much", "alice").starts_with("Storage quota exceeded"));
+    EXPECT_EQ(move_all(admin, {"plain/b", "plain/much", "plain/little"}, "alice"),
+              "Moved 1 item(s). 2 could not be moved.");
+    EXPECT_EQ(move(admin, "alice/own", "alice/little"), "Folder 'own' moved.") << "it was his";
+    EXPECT_EQ(move(admin, "alice/little", "plain"), "Folder 'little' moved.");
+    EXPECT_EQ(move(admin, "plain/much", "alice"), "Folder 'much' moved.");
+}
+
 TEST(FreeFolders, HoldNothingThatIsGoing) {
     const testing::TempFolder root;
     STORAGE_ROOT = root.path;
