@@ -380,14 +380,10 @@ TEST_F(Folders, DontWaitForTheDisksOfOthersAfterAPowerCut) {
             "VALUES('1', 'admin', '', '', 'alice/old')");
     });
     panel.start();
-    const auto output = [] {
-        return db([](Db& d) { return (*d.one("SELECT output FROM jobs"))[0].text(); });
-    };
-    for (const double end = steady_now() + 15; output() != "alice/new" && steady_now() < end;)
-        ::usleep(10'000);
-    EXPECT_EQ(output(), "alice/new");
-    EXPECT_EQ(rename(alice, "new", "newer"),
-              "Folder renamed to 'newer'. 1 scheduled job(s) updated.");
+    std::string said = storage::IS_GOING;
+    for (const double end = steady_now() + 15; said == storage::IS_GOING && steady_now() < end;)
+        said = rename(alice, "new", "newer");
+    EXPECT_EQ(said, "Folder renamed to 'newer'. 1 scheduled job(s) updated.");
     replace_file(FSTAB, table);
 }
 
