@@ -21,7 +21,6 @@
 #include "platform/log.h"
 #include "platform/publish.h"
 #include "platform/router.h"
-#include "platform/threads.h"
 #include "storage/datastores.h"
 #include "storage/folders.h"
 #include "storage/ownership.h"
@@ -98,6 +97,21 @@ void settle(const std::string& path) {
     for (const auto& account : owners.accounts())
         if (account.has_unix_user) accounts.insert(account.uid);
     storage::take_from(accounts, owners, path);
+}
+
+// What an administrator brings to a tenant needs room in his quota, held until it is there: else his
+// backups would be suspended for it.
+std::optional<storage::Reservation> room_for(const std::string& path, const std::string& folder) {
+    const Owners owners;
+    const std::string tenant = owners.owning_tenant_of(folder);
+    if (tenant.empty() || tenant == owners.owning_tenant_of(path)) return {};
+    storage::Reservation room = storage::room_for(tenant);
+    const Room size =
+        is_real_folder(path)
+            ? storage::usage_of(path).room + Room::of_folders(1)
+            : Room::of_file(uint64_t(lstat_of(path).value_or((struct stat){}).st_size));
+    if (!room.reserve(size)) throw ValueError(storage::quota_refusal());
+    return room;
 }
 
 // --- Notes of moves, for finish_moves() ---
@@ -197,6 +211,7 @@ Moved move_whole(const MoveNotes&, const std::string& path, const std::string& t
     if (!free.block.empty()) throw ValueError(refusal(free.block, path));
     if (is_within(target, path)) throw ValueError("You can't move a folder into itself.");
     refuse_reserved(target);
+    const auto room = room_for(path, parent_path(target));
     if (!move_to(path, target))
         throw ValueError(
             format("A folder named '%s' already exists there.", disp(base_name(target))));
@@ -253,6 +268,7 @@ struct Selection {
             throw ValueError(storage::IS_GOING);
         // Who asks again would get a second copy.
         const storage::ClosedFolder going(path, storage::Closed::goes);
+        const auto room = room_for(path, destination);
         const std::string name = move_into(path, Folder(destination));
         storage::count_moved(path, join_path(destination, name));
         settle(join_path(destination, name));
@@ -384,27 +400,25 @@ Response move_files() {
 }
 
 void finish_moves() {
-    std::vector<MoveNote> notes;
-    for (const Row& row : db([](Db& d) { return d.all("SELECT * FROM folder_moves ORDER BY id"); }))
-        notes.push_back({row["source"].text(), row["target"].text(), row["mark"].text()});
-    if (notes.empty()) return;
-    // Now, and not when the thread gets there: people may be back sooner.
-    const auto closed = std::make_shared<std::deque<storage::ClosedFolder>>();
-    for (const MoveNote& note : notes) {
+    std::vector<std::function<void()>> works;
+    for (const Row& row :
+         db([](Db& d) { return d.all("SELECT * FROM folder_moves ORDER BY id"); })) {
+        const MoveNote note{row["source"].text(), row["target"].text(), row["mark"].text()};
+        // Now, and not when its turn comes: people may be back sooner.
+        const auto closed = std::make_shared<std::deque<storage::ClosedFolder>>();
         closed->emplace_back(note.source, storage::Closed::goes);
         closed->emplace_back(note.target, storage::Closed::stays);
-    }
-    start_thread("folder-moves", [notes, closed] {
-        for (const MoveNote& note : notes) {
-            try {
-                if (storage::comes_soon(note.source) && storage::comes_soon(note.target))
+        works.push_back([note, closed] {
+            if (storage::comes_soon(note.source) && storage::comes_soon(note.target)) try {
                     finish(note);
-            } catch (const std::exception& error) {
-                log_error("%s stays half moved: %s", disp(note.source), error);
-            }
+                } catch (const std::exception& error) {
+                    log_error("%s stays half moved: %s", disp(note.source), error);
+                }
             forget({note});
-        }
-    });
+            closed->clear();
+        });
+    }
+    storage::do_with_disks("folder-moves", std::move(works));
 }
 
 }  // namespace zarn::files

@@ -18,7 +18,6 @@
 
 #include "platform/log.h"
 #include "platform/text.h"
-#include "platform/threads.h"
 #include "platform/tree.h"
 
 namespace zarn {
@@ -557,22 +556,18 @@ void finish_move(const std::string& real_path, const std::string& target) {
     flush_removal(place);
 }
 
-void remove_cut_copies(bool (*comes_soon)(const std::string&)) {
+std::vector<std::function<void()>> cut_copies(bool (*comes_soon)(const std::string&)) {
     const auto notes = std::make_shared<const Folder>(spool_folder());
-    std::vector<std::string> left;
+    std::vector<std::function<void()>> works;
     for (const Entry& entry : notes->list())
-        if (entry.type == DT_LNK && is_hidden_name(entry.name)) left.push_back(entry.name);
-    if (left.empty()) return;
-    start_thread("left-over copies", [notes, left, comes_soon] {
-        for (const std::string& note : left) try {
+        if (entry.type == DT_LNK && is_hidden_name(entry.name))
+            works.push_back([notes, comes_soon, note = entry.name] {
                 char copy[PATH_MAX] = {};
                 check(int(::readlinkat(notes->fd(), note.c_str(), copy, sizeof copy - 1)), note);
                 if (base_name(copy) == note && comes_soon(copy) && remove_tree(copy))
                     notes->remove(note);
-            } catch (const OsError& error) {
-                log_warning("a left-over copy stays: %s", error);
-            }
-    });
+            });
+    return works;
 }
 
 }  // namespace zarn

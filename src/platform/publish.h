@@ -48,9 +48,9 @@ bool move_to(const std::string& real_path, const std::string& target);
 // Ends such a move to another disk, where a power cut came when the copy was whole: what is in the copy
 // goes from the old place.
 void finish_move(const std::string& real_path, const std::string& target);
-// Removes what a power cut left of such copies, in the background. Comes before the first of them.
-// `comes_soon` may wait for the disk of one; where it doesn't come, that waits for the next time.
-void remove_cut_copies(bool (*comes_soon)(const std::string& real_path));
+// What removes the left-overs of such copies that a power cut ended. Comes before the first of them. Where
+// the disk of one isn't there, `comes_soon` throws, or that waits for the next time.
+std::vector<std::function<void()>> cut_copies(bool (*comes_soon)(const std::string& real_path));
 
 // The first of "a.txt", "a (1).txt", "a (2).txt" and so on that `take` wants. One that is too long for a
 // disk is cut: where it comes from, letters counted, and not their bytes.

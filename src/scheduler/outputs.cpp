@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <map>
 
 #include "core/constants.h"
 #include "core/show.h"
@@ -45,25 +46,29 @@ void each_file(const std::string& folder, const std::function<void(const WalkEnt
     });
 }
 
-// What the files will take in that folder, with those folders of theirs that it hasn't got. Nothing
-// where there are no files.
-std::optional<Room> room_in(const std::string& folder, const std::string& produced) {
+// What the files will take in that folder, with those folders of theirs that it hasn't got, by the tenants
+// whose homes they reach: a job of an administrator's can bring many people theirs. Nothing where there are
+// no files.
+std::map<std::string, Room> rooms_in(const std::string& folder, const std::string& produced) {
+    const storage::Owners owners;
     bool any = false;
-    Room total;
+    std::map<std::string, Room> totals;
     walk_tree(produced, true, [&](const WalkEntry& entry) {
+        const std::string path = join_path(folder, entry.path);
         if (entry.type == DT_REG) {
             any = true;
-            total += Room::of_file(uint64_t(entry.status->st_size));
-        } else if (entry.type == DT_DIR && !is_real_folder(join_path(folder, entry.path))) {
-            total += Room::of_folders(1);
+            totals[owners.owning_tenant_of(path)] += Room::of_file(uint64_t(entry.status->st_size));
+        } else if (entry.type == DT_DIR && !is_real_folder(path)) {
+            totals[owners.owning_tenant_of(path)] += Room::of_folders(1);
         }
         return true;
     });
-    return any ? std::optional(total) : std::nullopt;
+    if (!any) totals.clear();
+    return totals;
 }
 
-[[noreturn]] void refuse_for_quota(const std::string& owner, Room total) {
-    const Room free = std::max(Room(), storage::quota_remaining(owner).value_or(Room()));
+[[noreturn]] void refuse_for_quota(const std::string& tenant, Room total) {
+    const Room free = std::max(Room(), storage::quota_remaining(tenant).value_or(Room()));
     throw QuotaExceeded(
         format("storage quota exceeded — %s produced, %s free", human(total), human(free)));
 }
@@ -87,12 +92,11 @@ std::string output_folder(const Job& job, const std::optional<Room>& room) {
 Delivered publish_outputs(const Job& job, const std::string& produced) {
     constexpr size_t MOST_NAMES = 20;
     const std::string jail = storage::owner_jail(job.owner);
-    const auto total = room_in(storage::safe_subpath(job.output, jail), produced);
-    if (!total) return {};
-
     // Held until all is in place: two jobs that end together can't fill the same room.
-    storage::Reservation room = storage::room_for(job.owner);
-    if (!room.reserve(*total)) refuse_for_quota(job.owner, *total);
+    std::vector<storage::Reservation> rooms;
+    for (const auto& [tenant, total] : rooms_in(storage::safe_subpath(job.output, jail), produced))
+        if (!rooms.emplace_back(storage::room_for(tenant)).reserve(total))
+            refuse_for_quota(tenant, total);
     Delivered delivered;
     each_file(produced, [&](const WalkEntry& file) {
         const std::string name(file.name), inside = parent_path(std::string(file.path));

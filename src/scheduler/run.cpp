@@ -28,6 +28,7 @@
 #include "scheduler/units.h"
 #include "scheduler/watch.h"
 #include "storage/datastores.h"
+#include "storage/owners.h"
 #include "storage/paths.h"
 #include "storage/quota.h"
 
@@ -270,7 +271,8 @@ int carry_out(const Job& job, Trigger trigger, JobRun& result) {
         job_reschedule(job.id, std::max(now(), job.next_run.value_or(0)));
     check_sandbox();
     ensure_job_users();
-    const auto room = storage::quota_remaining(job.owner);
+    const auto room = storage::quota_remaining(
+        storage::Owners().owning_tenant_of(join_path(storage::owner_jail(job.owner), job.output)));
     const std::string output = output_folder(job, room);
     const RunAccount account = job_run_account(job, output, slot_of(job.id));
     const WorkFolder work(job, account);

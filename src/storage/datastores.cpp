@@ -241,9 +241,9 @@ bool is_away(const std::string& path) {
 
 bool comes_soon(const std::string& path) {
     static const double end = steady_now() + 600;
-    while (is_away(path) && steady_now() < end)
-        std::this_thread::sleep_for(std::chrono::seconds(1));
-    return !is_away(path);
+    const bool away = is_away(path);
+    if (away && steady_now() < end) throw OsError(ENOMEDIUM, path);
+    return !away;
 }
 
 void require_disk(const std::string& path) {

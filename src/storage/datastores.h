@@ -51,9 +51,6 @@ bool is_on_missing_disk(const std::string& real_path);
 // Whether what lies there is away. What is stored meanwhile would land on the system's disk, and
 // the next mount would hide it.
 bool is_away(const std::string& real_path);
-// For what a power cut has left to do: waits for a late disk, but only until ten minutes after the panel's
-// start. By then people go on with what they have. False when it is away all the same.
-bool comes_soon(const std::string& real_path);
 // Refuses that with an OsError. What somebody names has passed this (storage/paths.h): only whoever
 // comes by another way, or much later, asks himself.
 void require_disk(const std::string& real_path);
@@ -61,6 +58,9 @@ void require_disk(const std::string& real_path);
 // In the background: each in its turn, or as soon as its disk is there. It says by require_disk() that it
 // has to wait.
 void do_with_disks(const std::string& thread, std::vector<std::function<void()>> works);
+// The same for what a power cut has left to do, but only until ten minutes after the panel's start. By then
+// people go on with what they have: false when the disk is still away.
+bool comes_soon(const std::string& real_path);
 
 // Keeps everybody else from waiting for a disk of the storage that doesn't answer: it counts as
 // missing (platform/silent_disks.h). Comes before anybody goes there.

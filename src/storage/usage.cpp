@@ -382,6 +382,7 @@ Reservation::Reservation(const std::string& place, Remaining remaining)
 }
 
 Reservation::~Reservation() {
+    if (!place_) return;  // it has moved
     std::lock_guard lock(place_->lock);
     place_->released += held_.value_or(Room());
 }

@@ -78,8 +78,7 @@ class Reservation {
     // All reservations for one `place` count together.
     Reservation(const std::string& place, Remaining remaining);
     ~Reservation();
-    Reservation(const Reservation&) = delete;
-    Reservation& operator=(const Reservation&) = delete;
+    Reservation(Reservation&&) = default;
 
     // Holds so much in all. False where there isn't as much; what was held before stays held.
     bool reserve(Room room);

@@ -1,6 +1,7 @@
 
 #include <fcntl.h>
 #include <sys/mount.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <future>
@@ -362,6 +363,30 @@ TEST_F(Folders, AreFollowedAfterAPowerCut) {
     run({"umount", at("datastore1")});
 }
 
+TEST_F(Folders, DontWaitForTheDisksOfOthersAfterAPowerCut) {
+    DB_FILE = panel.data + "/app.db";
+    const std::string table = read_file(FSTAB);
+    replace_file(FSTAB, table + "LABEL=away " + at("datastore2") + " ext4 nofail 0 0\n");
+    make_folders(at("alice/new"));
+    ASSERT_EQ(::setxattr(at("alice/new").c_str(), "trusted.zarn.move", "2", 1, 0), 0);
+    panel.kill();
+    db([&](Db& d) {
+        constexpr const char* NOTE =
+            "INSERT INTO folder_moves(source, target, mark) VALUES(?, ?, ?)";
+        d.run(NOTE, at("datastore2/old"), at("plain/old"), "1");
+        d.run(NOTE, at("alice/old"), at("alice/new"), "2");
+        d.run(
+            "INSERT INTO jobs(id, owner, name, kind, output) "
+            "VALUES('1', 'admin', '', '', 'alice/old')");
+    });
+    panel.start();
+    std::string said = storage::IS_GOING;
+    for (const double end = steady_now() + 15; said == storage::IS_GOING && steady_now() < end;)
+        said = rename(alice, "new", "newer");
+    EXPECT_EQ(said, "Folder renamed to 'newer'. 1 scheduled job(s) updated.");
+    replace_file(FSTAB, table);
+}
+
 // The settings' disk is full when a move ends, and its note stays.
 TEST_F(Folders, ThatCameLaterLoseNothingToAnOldMove) {
     DB_FILE = panel.data + "/app.db";
@@ -455,6 +480,25 @@ TEST_F(Folders, SelectionsMoveWithoutReplacing) {
     EXPECT_NE(page.find("Nothing moved — 1 item(s) could not be moved."), page.npos);
     EXPECT_NE(page.find("large: The disk is full"), page.npos);
     run({"umount", at("alice/in")});
+}
+
+// Else his backups would be suspended for what an administrator has brought.
+TEST_F(Folders, ComeToATenantOnlyWithinHisQuota) {
+    panel.kill();
+    DB_FILE = panel.data + "/app.db";
+    db([](Db& d) { d.run("UPDATE users SET quota_gb = 1 WHERE username = 'alice'"); });
+    panel.start();
+    for (const char* folder : {"plain/much", "plain/little", "alice/own"}) make_folders(at(folder));
+    for (const char* file : {"plain/much/a", "plain/b", "alice/own/c"}) {
+        replace_file(at(file), "");
+        ASSERT_EQ(::truncate(at(file).c_str(), (1 << 30) - 12288), 0);
+    }
+    EXPECT_TRUE(move(admin, "plain/much", "alice").starts_with("Storage quota exceeded"));
+    EXPECT_EQ(move_all(admin, {"plain/b", "plain/much", "plain/little"}, "alice"),
+              "Moved 1 item(s). 2 could not be moved.");
+    EXPECT_EQ(move(admin, "alice/own", "alice/little"), "Folder 'own' moved.") << "it was his";
+    EXPECT_EQ(move(admin, "alice/little", "plain"), "Folder 'little' moved.");
+    EXPECT_EQ(move(admin, "plain/much", "alice"), "Folder 'much' moved.");
 }
 
 TEST(FreeFolders, HoldNothingThatIsGoing) {

@@ -188,8 +188,8 @@ TEST_F(OtherDisk, APowerCutHidesNothingBesideAReplacedFile) {
             });
             const std::string left = read_file(folder + "/a");
             EXPECT_TRUE(left == "new" || (cut && left == "old")) << left;
-            remove_cut_copies([](auto&) { return true; });  // as the next start does
-            for (int wait = 0; wait < 200 && names(folder).size() > 1; wait++) ::usleep(5000);
+            // As the next start does.
+            for (const auto& remove : cut_copies([](auto&) { return true; })) remove();
             ASSERT_EQ(names(folder), std::set<std::string>{"a"}) << "cut before call " << call;
         }
     }

@@ -445,6 +445,23 @@ TEST_F(Runs, NeverBringTheirOwnerOverHisQuota) {
     EXPECT_EQ(storage::quota_remaining("alice"), Room());
 }
 
+// Else he would be suspended for what somebody else has put there.
+TEST_F(Runs, OfAnAdministratorNeverBringATenantOverHisQuota) {
+    replace_file(at("alice/much"), "");
+    ::truncate(at("alice/much").c_str(), (1 << 30) - 4096);
+    for (const char* output : {"", "alice"}) {
+        const std::string home = *output ? "." : "alice";
+        const Job job = add("mkdir -p " + home + "; echo >" + home + "/a; echo >" + home + "/b",
+                            {.owner = "root1", .output = output});
+        EXPECT_NE(start(job).err.find("quota"), std::string::npos) << output;
+        EXPECT_FALSE(exists(at("alice/a"))) << output;
+    }
+    EXPECT_EQ(
+        start("mkdir alice bob; echo >alice/a; truncate -s 2G bob/b", {.owner = "root1"}).status,
+        "ok");
+    EXPECT_EQ(storage::quota_remaining("alice"), Room());
+}
+
 // A script that fetches what is new notes how far it came.
 TEST_F(Runs, WhatCouldNotBeDeliveredIsMadeAnew) {
     const std::string much = at("alice/much");
