@@ -274,7 +274,7 @@ os.execlp('sleep', 'sleep', '4003')
     await new Promise((done) => setTimeout(done, 3000));
     const left = inside("python3", "-c", `import ctypes, socket
 libc = ctypes.CDLL(None)
-print(libc.inotify_init1(0) >= 0, libc.timer_create(0, None, ctypes.byref(ctypes.c_void_p())) == 0,
+print(all(libc.inotify_init1(0) >= 0 for _ in range(100)), all(libc.timer_create(0, None, ctypes.byref(ctypes.c_void_p())) == 0 for _ in range(100)),
       socket.socket(socket.AF_INET, socket.SOCK_DGRAM).connect_ex(('10.77.0.1', 53)) == 0)`);
     inside("pkill", "-f", "^sleep 4003$");
     assert.equal(left, "True True True\n");

@@ -513,8 +513,10 @@ TEST_F(Runs, DontBeginWhereTheDiskHasNoRoomForACopyOfTheirState) {
     job.script = work + "exit 1";
     job_update(job);
     const std::string err = start(job).err;
-    EXPECT_NE(err.find("No space left on device"), err.npos) << err;
-    EXPECT_TRUE(err.ends_with("did not begin: STATE_DIR could not be copied\n")) << err;
+    // Whoever sees it first: the copy, or who watches the disk.
+    EXPECT_TRUE(err.ends_with("did not begin: STATE_DIR could not be copied\n") ||
+                err.find("can hold hardly any more files") != err.npos)
+        << err;
     ASSERT_TRUE(run({"mount", "-o", "remount,nr_inodes=90000", STORAGE_ROOT}).ok());
     job.script = work;
     job_update(job);
