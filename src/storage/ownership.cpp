@@ -148,18 +148,19 @@ class LinkedFiles {
     bool stays(const WalkEntry& entry) {
         const struct stat& file = *entry.status;
         if (file.st_nlink < 2 || file.st_uid != 0) return false;
-        nlink_t& names = seen_[{file.st_dev, file.st_ino}];
-        // Where others can rename, one name could count twice.
+        auto& names = seen_[{file.st_dev, file.st_ino}];
+        // Where others can rename, one name could count twice; and who moves the folder shows it again.
         const auto folder = entry.folder.status(".");
-        if (folder->st_uid == 0 && !(folder->st_mode & 022)) names++;
-        if (names < file.st_nlink) return true;
+        if (folder->st_uid == 0 && !(folder->st_mode & 022))
+            names.emplace(folder->st_ino, entry.name);
+        if (names.size() < file.st_nlink) return true;
         seen_.erase({file.st_dev, file.st_ino});
         return false;
     }
     size_t left() const { return seen_.size(); }
 
   private:
-    std::map<std::pair<dev_t, ino_t>, nlink_t> seen_;
+    std::map<std::pair<dev_t, ino_t>, std::set<std::pair<ino_t, std::string>>> seen_;
 };
 
 Settled settle_below(const Owners& owners, const Folder& top, const std::string& path,
