@@ -210,8 +210,10 @@ Settled settle(const Owners& owners, const std::string& path, const What& what) 
     if (const auto status = parent.status(top); status && S_ISDIR(status->st_mode))
         settled = settle_below(owners, parent.below(top), path, what);
     if (settle_one(parent, top, [&](const struct stat& status) -> std::optional<Ownership> {
-            if (!what.includes(status)) return {};
             const Kind kind = S_ISDIR(status.st_mode) ? Kind::folder : Kind::file;
+            // See LinkedFiles: its other names lie elsewhere.
+            const bool linked = kind == Kind::file && status.st_uid == 0 && status.st_nlink > 1;
+            if (linked || !what.includes(status)) return {};
             return what.next(status, ownership_of(owners, path, kind));
         }))
         settled.add(path);

@@ -133,6 +133,10 @@ TEST_F(Accounts, AFolderThatMovesGivesNoLinkedFileAway) {
     done = true;
     mover.join();
     EXPECT_EQ(stat_of(at("alice/snapshot/f"))->st_uid, 0u);
+    // Nor does the file itself, when he moves it.
+    ASSERT_EQ(::link(at("alice/snapshot/f").c_str(), at("alice/nas/moved").c_str()), 0);
+    storage::hand_over(owners, at("alice/nas/moved"));
+    EXPECT_EQ(stat_of(at("alice/snapshot/f"))->st_uid, 0u);
 }
 
 TEST_F(Accounts, ALinkInPlaceOfAHomeGivesNoFolderAway) {
