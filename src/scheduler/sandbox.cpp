@@ -19,6 +19,7 @@ namespace zarn::scheduler {
 namespace {
 
 constexpr int JOB_TASKS_MAX = 64;
+constexpr int JOB_NET_FILES_MAX = 200;  // that a process with network access has open
 // Where things appear inside the sandbox.
 constexpr const char* JOB_LIBS_MNT = "/joblibs";
 constexpr const char* JOB_MNT_SCRIPT = "/script";
@@ -87,6 +88,10 @@ void add_fences(Properties& unit) {
     // the internet's sockets are left, and pairs within a run. A ring could make others.
     unit.add("RestrictAddressFamilies=AF_INET AF_INET6 AF_NETLINK");
     unit.add("SystemCallFilter=~io_uring_setup:EPERM");
+    // What a script takes of these is root's, too, in spite of its account: with none left, the host's services
+    // get neither timers nor news of changed files. Programs look for changes themselves then.
+    unit.add("LimitSIGPENDING=1000");
+    unit.add("SystemCallFilter=~inotify_init:ENOSYS inotify_init1:ENOSYS");
     // Whoever takes all terminals keeps the host's administrator out.
     unit.add("InaccessiblePaths=/dev/pts");
 }
@@ -131,6 +136,10 @@ void add_network(Properties& unit, const Job& job) {
     for (const std::string& own : ipv4_addrs()) denied.push_back(own + "/32");
     for (const std::string& own : global_ipv6_addrs()) denied.push_back(own + "/128");
     for (const std::string& address : denied) unit.add("IPAddressDeny=%s", address);
+    // Each open socket can hold a port that the box needs to ask for a name: all scripts together get fewer
+    // than there are.
+    static_assert(SCHED_MAX_CONCURRENT * JOB_TASKS_MAX * JOB_NET_FILES_MAX < 28000);
+    unit.add("LimitNOFILE=%d", JOB_NET_FILES_MAX);
     // The box's ports are its services': whoever listens at one stops FTP for everybody, or takes the
     // panel's place.
     unit.add("SystemCallFilter=~bind:EPERM listen:EPERM");

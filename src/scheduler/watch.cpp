@@ -102,10 +102,10 @@ std::string check_state(const std::string& folder, const StateSize& most) {
 }
 
 RunGuard::RunGuard(const Watched& run) {
-    const auto watch = [&](std::function<std::string()> check) {
+    const auto watch = [&](int pauses, std::function<std::string()> check) {
         start_thread("jobwatch-" + run.job.id.substr(0, 8), [=, done = done_, id = run.job.id] {
             for (;;) {
-                for (int i = 0; i < 20; i++) {
+                for (int i = 0; i < pauses; i++) {
                     if (*done) return;
                     std::this_thread::sleep_for(std::chrono::milliseconds(100));
                 }
@@ -122,9 +122,9 @@ RunGuard::RunGuard(const Watched& run) {
         });
     };
     // Side by side: a folder with very many files takes long to measure, and the disk could be full
-    // by then.
-    watch([run, at_start = free_on_disk()] { return check_output_and_disk(run, at_start); });
-    watch([run] { return check_folders(run); });
+    // by then: a fast one is within two seconds.
+    watch(1, [run, at_start = free_on_disk()] { return check_output_and_disk(run, at_start); });
+    watch(20, [run] { return check_folders(run); });
 }
 
 void PrintedText::add(std::string_view bytes) {

@@ -148,18 +148,19 @@ class LinkedFiles {
     bool stays(const WalkEntry& entry) {
         const struct stat& file = *entry.status;
         if (file.st_nlink < 2 || file.st_uid != 0) return false;
-        nlink_t& names = seen_[{file.st_dev, file.st_ino}];
-        // Where others can rename, one name could count twice.
+        auto& names = seen_[{file.st_dev, file.st_ino}];
+        // Where others can rename, one name could count twice; and who moves the folder shows it again.
         const auto folder = entry.folder.status(".");
-        if (folder->st_uid == 0 && !(folder->st_mode & 022)) names++;
-        if (names < file.st_nlink) return true;
+        if (folder->st_uid == 0 && !(folder->st_mode & 022))
+            names.emplace(folder->st_ino, entry.name);
+        if (names.size() < file.st_nlink) return true;
         seen_.erase({file.st_dev, file.st_ino});
         return false;
     }
     size_t left() const { return seen_.size(); }
 
   private:
-    std::map<std::pair<dev_t, ino_t>, nlink_t> seen_;
+    std::map<std::pair<dev_t, ino_t>, std::set<std::pair<ino_t, std::string>>> seen_;
 };
 
 Settled settle_below(const Owners& owners, const Folder& top, const std::string& path,
@@ -209,8 +210,10 @@ Settled settle(const Owners& owners, const std::string& path, const What& what) 
     if (const auto status = parent.status(top); status && S_ISDIR(status->st_mode))
         settled = settle_below(owners, parent.below(top), path, what);
     if (settle_one(parent, top, [&](const struct stat& status) -> std::optional<Ownership> {
-            if (!what.includes(status)) return {};
             const Kind kind = S_ISDIR(status.st_mode) ? Kind::folder : Kind::file;
+            // See LinkedFiles: its other names lie elsewhere.
+            const bool linked = kind == Kind::file && status.st_uid == 0 && status.st_nlink > 1;
+            if (linked || !what.includes(status)) return {};
             return what.next(status, ownership_of(owners, path, kind));
         }))
         settled.add(path);

@@ -252,6 +252,34 @@ while time.time() < end:
     const connections = Number(inside("cat", "/proc/sys/net/netfilter/nf_conntrack_count"));
     assert.ok(connections > 1000 && connections < 5000, `it remembers ${connections}`);
   });
+  await t.test("one that takes all it can get leaves the host's services enough", async () => {
+    await start(acme, "greedy", `import ctypes, os, resource, signal, socket, time
+libc = ctypes.CDLL(None)
+files = resource.getrlimit(resource.RLIMIT_NOFILE)[1]
+resource.setrlimit(resource.RLIMIT_NOFILE, (files, files))
+while libc.inotify_init1(0) >= 0: pass
+signal.pthread_sigmask(signal.SIG_BLOCK, [40])
+while libc.sigqueue(os.getpid(), 40, 0) == 0: pass
+for child in range(60):
+    if os.fork(): continue
+    lines = []
+    try:
+        while True:
+            lines.append(socket.socket(socket.AF_INET, socket.SOCK_DGRAM))
+            lines[-1].connect(('10.77.0.1', 53))
+    except OSError: time.sleep(4002)
+os.execlp('sleep', 'sleep', '4003')
+`, { python: true, net: true });
+    await until("it never had all", () => sleeping(4003));
+    await new Promise((done) => setTimeout(done, 3000));
+    const left = inside("python3", "-c", `import ctypes, socket
+libc = ctypes.CDLL(None)
+print(all(libc.inotify_init1(0) >= 0 for _ in range(100)), all(libc.timer_create(0, None, ctypes.byref(ctypes.c_void_p())) == 0 for _ in range(100)),
+      socket.socket(socket.AF_INET, socket.SOCK_DGRAM).connect_ex(('10.77.0.1', 53)) == 0)`);
+    inside("pkill", "-f", "^sleep 4003$");
+    assert.equal(left, "True True True\n");
+    await result(acme);
+  });
   await t.test("two run at once, the third is told to wait", async () => {
     await start(rival, "second", "sleep 4001", { output: "— rival-nas" });
     await until("the second never began", () => sleeping(4001));

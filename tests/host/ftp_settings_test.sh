@@ -9,11 +9,11 @@ same() {  # WHAT WANTED GOT
 }
 
 # --- The settings ---
-chosen=$'ftpd_banner=Mine = yours \\\\o/ \\\\n\nlocal_umask=022\nmax_per_ip=5\nforce_local_data_ssl=NO'
+chosen=$'ftpd_banner=Mine = yours \\\\o/ \\\\n\nlocal_umask=022\nmax_per_ip=5\nforce_local_data_ssl=NO\n# f\xfcr alle'
 upgraded() {
     { echo "$chosen"; cat "$TMPDIR/released"; } >$file
     $unit/owners-settings >"$TMPDIR/said"
-    grep -v '^#' $file
+    sed 1d $file
 }
 grep '^[a-z]' >"$TMPDIR/released" <<'END'
 listen=YES
@@ -73,7 +73,7 @@ diff $file "$TMPDIR/mine"
 rm -f $rules
 $deploy/set-up-ftp-sign-ins
 touch /etc/pam.d/mine
-printf '%s\n' local_root=/srv pam_service_name=mine >>$file
+printf '%s\n' ' local_root=/srv' $'\tpam_service_name=mine' >>$file
 $unit/owners-settings >"$TMPDIR/said"
 diff $file "$TMPDIR/mine"
 grep -q "local_root=/srv" "$TMPDIR/said" && grep -q "local_root=/srv" $file.before-zarnstorage

@@ -340,6 +340,9 @@ TEST_F(Runs, LeaveRoomOnTheDiskForEverybodyElse) {
     for (const auto& [disk, script, why] : std::vector<Case>{
              {"size=530m", "head -c 30000000 /dev/zero >a; sleep 60",
               "left on the storage filesystem"},
+             {"size=900m",
+              "for i in $(seq 45); do head -c 20000000 /dev/zero >$i || exit; sleep 0.01; done",
+              "left on the storage filesystem"},
              {"nr_inodes=10050",
               "for i in 1 2 3 4 5 6 7 8 9; do mkdir -p $i/1/2/3/4/5; done; sleep 60",
               "can hold hardly any more files"},
@@ -349,6 +352,7 @@ TEST_F(Runs, LeaveRoomOnTheDiskForEverybodyElse) {
         const JobRun result = start(script);
         EXPECT_EQ(result.status, "error") << script;
         EXPECT_NE(result.err.find(why), std::string::npos) << result.err;
+        EXPECT_EQ(result.err.find("No space"), std::string::npos) << result.err;
         run({"umount", "-l", STORAGE_ROOT});
     }
 }
@@ -526,8 +530,10 @@ TEST_F(Runs, DontBeginWhereTheDiskHasNoRoomForACopyOfTheirState) {
     job.script = work + "exit 1";
     job_update(job);
     const std::string err = start(job).err;
-    EXPECT_NE(err.find("No space left on device"), err.npos) << err;
-    EXPECT_TRUE(err.ends_with("did not begin: STATE_DIR could not be copied\n")) << err;
+    // Whoever sees it first: the copy, or who watches the disk.
+    EXPECT_TRUE(err.ends_with("did not begin: STATE_DIR could not be copied\n") ||
+                err.find("can hold hardly any more files") != err.npos)
+        << err;
     ASSERT_TRUE(run({"mount", "-o", "remount,nr_inodes=90000", STORAGE_ROOT}).ok());
     job.script = work;
     job_update(job);

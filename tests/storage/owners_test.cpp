@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <future>
 #include <optional>
 #include <thread>
@@ -105,6 +106,37 @@ TEST_F(Accounts, TheNearestHomeOwnsAPath) {
     EXPECT_EQ(owners.tenant_ftp_accounts("alice"), (std::vector<std::string>{"outer", "inner"}));
     EXPECT_FALSE(owners.account_in_jail_of("beside", at("alice")));
     EXPECT_FALSE(owners.account_in_jail_of("root", STORAGE_ROOT));
+}
+
+// Whoever moves a folder that has been gone through shows it once more.
+TEST_F(Accounts, AFolderThatMovesGivesNoLinkedFileAway) {
+    account("mover", "alice/nas");
+    file("alice/snapshot/f", 1);
+    file("alice/nas/0/moves/of root/f", 1);
+    const std::string linked = at("alice/nas/0/moves/of root/linked");
+    ASSERT_EQ(::link(at("alice/snapshot/f").c_str(), linked.c_str()), 0);
+    for (int i = 1; i < 40; i++) file(format("alice/nas/%d/f", i), 1);
+    const storage::Owners owners;
+    std::atomic<bool> done = false;
+    std::thread mover([&] {
+        for (int from = 0; !done;) {
+            const int to = (from + 17) % 40;
+            const auto place = [&](int i) { return at(format("alice/nas/%d/moves", i)); };
+            if (::rename(place(from).c_str(), place(to).c_str()) == 0) from = to;
+            ::usleep(200);
+        }
+    });
+    for (int i = 0; i < 200 && stat_of(at("alice/snapshot/f"))->st_uid == 0; i++) {
+        run({"chown", "-R", "root:root", at("alice/nas")});
+        storage::settle_home(owners, at("alice/nas"));
+    }
+    done = true;
+    mover.join();
+    EXPECT_EQ(stat_of(at("alice/snapshot/f"))->st_uid, 0u);
+    // Nor does the file itself, when he moves it.
+    ASSERT_EQ(::link(at("alice/snapshot/f").c_str(), at("alice/nas/moved").c_str()), 0);
+    storage::hand_over(owners, at("alice/nas/moved"));
+    EXPECT_EQ(stat_of(at("alice/snapshot/f"))->st_uid, 0u);
 }
 
 TEST_F(Accounts, ALinkInPlaceOfAHomeGivesNoFolderAway) {
