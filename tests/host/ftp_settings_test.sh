@@ -91,6 +91,8 @@ check() {  # WHAT HAD HAS
 }
 check "as a power cut leaves them: everybody would get in" "" "$(cat deploy/vsftpd.pam)"
 check "those of a former release" "$former" "$(cat deploy/vsftpd.pam)"
+check "those of a former release that has come back" "${keeper/sign_in/home}"$'\n'"$(cat deploy/vsftpd.pam)" \
+    "$keeper"$'\n'"$(grep -vxF "$keeper" deploy/vsftpd.pam)"
 check "the owner's" "$own" "$keeper"$'\n'"$own"
 check "the owner's, once more" "$keeper"$'\n'"$own" "$keeper"$'\n'"$own"
 exit $failed
