@@ -73,7 +73,7 @@ diff $file "$TMPDIR/mine"
 rm -f $rules
 $deploy/set-up-ftp-sign-ins
 touch /etc/pam.d/mine
-printf '%s\n' local_root=/srv pam_service_name=mine >>$file
+printf '%s\n' local_root=/srv chroot_local_user=NO chroot_list_enable=YES pam_service_name=mine >>$file
 $unit/owners-settings >"$TMPDIR/said"
 diff $file "$TMPDIR/mine"
 grep -q "local_root=/srv" "$TMPDIR/said" && grep -q "local_root=/srv" $file.before-zarnstorage
