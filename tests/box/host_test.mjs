@@ -13,6 +13,7 @@ test("the host does what the page says", async (t) => {
     systemctl enable systemd-networkd
     sed /BindsTo/d /lib/systemd/system/ifup@.service >/etc/systemd/system/ifup@.service`);
   restart();
+  inside("apt-mark", "auto", "ifupdown", "iptables");  // the package has brought them
   let page = await firstSignIn(install());
 
   const change = async (address, gateway = "10.77.0.1") => {
@@ -63,6 +64,11 @@ test("the host does what the page says", async (t) => {
     page = await open(laterUrl);
     await signIn(page, "admin", "Mine-alone-2027");
     await page.waitForSelector(".alert:has-text('A disk can only be read') b:text-is('/storage/datastore1')");
+  });
+  await t.test("its address stays when the package goes, with all that came with it", () => {
+    inside("apt-get", "remove", "-y", "--autoremove", "zarnstorage");
+    restart();
+    assert.equal(addresses(), `${later}/24 fd77::2/64`);
   });
 });
 test.after(() => browser.close());

@@ -120,5 +120,11 @@ test("an appliance that lives long", async (t) => {
     assert.equal(await ended, 0);
     inside("cmp", "/storage/acme/acme-nas/at-5000000", "/storage/acme/acme-nas/backup/big");
   });
+  await t.test("when nobody is left, FTP goes on as it was before the panel", () => {
+    inside("sh", "-c", "for name in acme-nas rival-nas; do pkill -KILL -u $name; userdel $name; done");
+    inside("apt-get", "purge", "-y", "zarnstorage");
+    inside("systemctl", "restart", "vsftpd");
+    inside("grep", "-qx", "pam_service_name=vsftpd", "/etc/vsftpd.conf");
+  });
 });
 test.after(() => browser.close());

@@ -73,7 +73,7 @@ diff $file "$TMPDIR/mine"
 rm -f $rules
 $deploy/set-up-ftp-sign-ins
 touch /etc/pam.d/mine
-printf '%s\n' ' local_root=/srv' $'\tpam_service_name=mine' >>$file
+printf '%s\n' ' local_root=/srv' chroot_local_user=NO chroot_list_enable=YES $'\tpam_service_name=mine' >>$file
 $unit/owners-settings >"$TMPDIR/said"
 diff $file "$TMPDIR/mine"
 grep -q "local_root=/srv" "$TMPDIR/said" && grep -q "local_root=/srv" $file.before-zarnstorage
@@ -91,6 +91,8 @@ check() {  # WHAT HAD HAS
 }
 check "as a power cut leaves them: everybody would get in" "" "$(cat deploy/vsftpd.pam)"
 check "those of a former release" "$former" "$(cat deploy/vsftpd.pam)"
+check "those of a former release that has come back" "${keeper/sign_in/home}"$'\n'"$(cat deploy/vsftpd.pam)" \
+    "$keeper"$'\n'"$(grep -vxF "$keeper" deploy/vsftpd.pam)"
 check "the owner's" "$own" "$keeper"$'\n'"$own"
 check "the owner's, once more" "$keeper"$'\n'"$own" "$keeper"$'\n'"$own"
 exit $failed
