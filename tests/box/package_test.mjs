@@ -121,6 +121,7 @@ test("an appliance that lives long", async (t) => {
     inside("cmp", "/storage/acme/acme-nas/at-5000000", "/storage/acme/acme-nas/backup/big");
   });
   await t.test("when nobody is left, FTP goes on as it was before the panel", () => {
+    inside("apt-get", "remove", "-y", "zarnstorage");  // a panel that has just started would bring them back
     inside("sh", "-c", "for name in acme-nas rival-nas; do pkill -KILL -u $name; userdel $name; done");
     inside("apt-get", "purge", "-y", "zarnstorage");
     inside("systemctl", "restart", "vsftpd");
