@@ -373,7 +373,10 @@ void apply_net_hardening() {
     guard_v6();
     count_only_who_answers();
     try {
-        sysctl_set({{"net.ipv4.tcp_timestamps", "0"}});
+        // Connections in somebody else's name, as many as aren't forgotten at once, take no more than a
+        // part of his places.
+        sysctl_set({{"net.ipv4.tcp_timestamps", "0"},
+                    {"net.netfilter.nf_conntrack_tcp_timeout_syn_recv", "5"}});
     } catch (const ValueError& error) {
         log_warning("net-hardening: %s", error);
     }

@@ -115,19 +115,20 @@ void limit_connections(const char* tool, int client_bits) {
 }
 
 // Only for programs of this host that listen. What it passes on, to containers or other ports, has to be
-// remembered to get there.
+// remembered to get there, and an owner's own rules may let in nothing else: so it begins far above what
+// people do. Backups open a connection for each file.
 void forget_half_open(const char* tool, int client_bits) {
     const std::string chain = "PREROUTING -t raw";
     const char* rule =
         "! -i lo -p tcp --syn %s -m addrtype --dst-type LOCAL -m socket --nowildcard "
-        "-m hashlimit --hashlimit-above 2/sec --hashlimit-burst 20 --hashlimit-name %s "
-        "-j CT --notrack";
-    ensure_first(tool, chain, format(rule, "", "begun"));
+        "-m hashlimit --hashlimit-above %s --hashlimit-name %s -j CT --notrack";
+    const std::string ports = format("-m multiport ! --dports %d:%d", FTP_PASV_MIN, FTP_PASV_MAX);
+    ensure_first(tool, chain, format(rule, ports, "20/sec --hashlimit-burst 100", "unanswered"));
     // Those of older panels: one kept a table of all senders, which forged ones filled, and one counted
     // them all.
     change_rule(
         tool, "-D", chain,
-        format(rule, other_ports(),
+        format(rule, other_ports(), "2/sec --hashlimit-burst 20",
                format("half-open --hashlimit-mode srcip --hashlimit-srcmask %d", client_bits)));
     change_rule(
         tool, "-D", "INPUT",

@@ -401,7 +401,7 @@ for port in range(20000, 22000):
 )");
     const auto remembered =
         parse_int(trim(read_file("/proc/sys/net/netfilter/nf_conntrack_count")));
-    EXPECT_LT(remembered.value_or(9999), 100);
+    EXPECT_LT(remembered.value_or(9999), 300);
     EXPECT_EQ(guests(), EVERYBODY);
     const std::string open = outside(R"(
 import socket, time
@@ -431,6 +431,15 @@ TEST_F(Firewall, PortsThatTheHostLeadsElsewhereTakeManyAtOnce) {
     sh("iptables -t nat -A PREROUTING -p tcp --dport 7000 -j REDIRECT --to-ports 4711");
     int reached = 0;
     for (int i = 0; i < 60; i++) reached += reaches("10.9.0.3", 7000);
+    EXPECT_EQ(reached, 60);
+}
+
+TEST_F(Firewall, AnOwnersOwnRulesLetManyInAtOnce) {
+    apply_net_hardening();
+    sh("iptables -P INPUT DROP; iptables -A INPUT -m conntrack --ctstate ESTABLISHED -j ACCEPT\n"
+       "iptables -A INPUT -p tcp --dport 4711 -m conntrack --ctstate NEW -j ACCEPT");
+    int reached = 0;
+    for (int i = 0; i < 60; i++) reached += reaches("10.9.0.3");
     EXPECT_EQ(reached, 60);
 }
 
