@@ -62,6 +62,10 @@ $alocal_root=/usr/local/lib/security/ftp-home
 /chmod_enable\|cmds_denied/d
 END
 diff $file.before-zarnstorage <(echo "$chosen"; cat "$TMPDIR/released")
+
+own=$'listen=NO\nlisten_ipv6=YES\nssl_enable=NO'  # for clients that need it
+sed -i 's/^listen=YES/listen=NO/; s/^listen_ipv6=NO/listen_ipv6=YES/; s/^ssl_enable=YES/ssl_enable=NO/' "$TMPDIR/released"
+same "a release whose settings its owner has changed" "$chosen"$'\n'"$own" "$(upgraded)"
 printf '%s\n' listen=NO listen_ipv6=YES use_localtime=YES pam_service_name=vsftpd ssl_enable=NO >"$TMPDIR/released"
 same "Debian's own" "$chosen" "$(upgraded)"
 
