@@ -48,7 +48,9 @@ test("an appliance that lives long", async (t) => {
     inside("sh", "-c", "echo '# mine' >>/etc/vsftpd.conf");
     inside("systemctl", "mask", "--now", "openntpd");
     inside("systemctl", "disable", "--now", "zarn-watchdog.timer", "apache2");
+    inside("sh", "-c", "cd /etc/systemd/system; mkdir -p quenlo.service.d; printf '[Service]\\nMemoryMax=infinity\\n' >quenlo.service.d/mine.conf");
     assert.doesNotMatch(install(), /password/);
+    assert.equal(inside("systemctl", "show", "-P", "MemoryMax", "quenlo"), "infinity\n", "the owner's choice");
     inside("grep", "-q", "^# mine", "/etc/vsftpd.conf");
     assert.match(inside("zarnstorage-rescue", "rival"), /^New password of rival/);
     // Other tests run a build in which a guess costs next to nothing.
