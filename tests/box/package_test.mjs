@@ -72,6 +72,7 @@ test("an appliance that lives long", async (t) => {
     assert.equal(ftp(accounts.acme, "ls", false).status, 0, "the settings still allow plain FTP");
     const names = Object.values(accounts).map((account) => account.split(",")[0]).join(" ");
     await start(`for name in ${names}; do userdel $name; done; rm /etc/vsftpd.userlist; systemd-id128 new >/etc/machine-id`);
+    await start("mkdir /srv/larger && mv /storage/acme /srv/larger && ln -s /srv/larger/acme /storage");
     for (const account of Object.values(accounts)) assert.equal(ftp(account, `put ${work}/backup/deep/log.txt -o moved`).stderr, "");
   });
   await t.test("what goes on serving after its removal keeps its guards, also when the host starts anew", async () => {
@@ -92,7 +93,9 @@ test("an appliance that lives long", async (t) => {
   await t.test("removing everything leaves the data, for another installation", () => {
     const ipv6 = "/etc/sysctl.d/99-zarnstorage-ipv6.conf";  // as the panel switches it off
     inside("sh", "-c", `echo net.ipv6.conf.all.disable_ipv6 = 1 >${ipv6}; sysctl -p ${ipv6}`);
-    inside("apt-get", "purge", "-y", "zarnstorage", "vsftpd");
+    inside("apt-get", "purge", "-y", "zarnstorage");
+    assert.equal(ftp(accounts.acme, `put ${work}/backup/deep/log.txt -o later`).stderr, "");
+    inside("apt-get", "purge", "-y", "vsftpd");
     assert.equal(inside("dpkg", "--verify", "apache2", "logrotate"), "", "files of Debian's stay changed");
     inside("sh", "-c", "! ls -d /usr/local/lib/zarnstorage /usr/local/sbin/zarn-* /opt/zarnstorage*");
     inside("test", "-e", "/storage/acme/acme-nas/backup/big");
