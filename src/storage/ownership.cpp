@@ -152,7 +152,10 @@ class LinkedFiles {
         // Where others can rename, one name could count twice; and who moves the folder shows it again.
         const auto folder = entry.folder.status(".");
         if (folder->st_uid == 0 && !(folder->st_mode & 022))
-            names.emplace(folder->st_ino, entry.name);
+            names.push_back(std::hash<std::string>()(format("%d/%s", folder->st_ino, entry.name)));
+        if (names.size() < file.st_nlink) return true;
+        std::ranges::sort(names);
+        names.erase(std::ranges::unique(names).begin(), names.end());
         if (names.size() < file.st_nlink) return true;
         seen_.erase({file.st_dev, file.st_ino});
         return false;
@@ -160,7 +163,8 @@ class LinkedFiles {
     size_t left() const { return seen_.size(); }
 
   private:
-    std::map<std::pair<dev_t, ino_t>, std::set<std::pair<ino_t, std::string>>> seen_;
+    // A few bytes for each name: snapshots of a server have millions.
+    std::map<std::pair<dev_t, ino_t>, std::vector<size_t>> seen_;
 };
 
 Settled settle_below(const Owners& owners, const Folder& top, const std::string& path,
