@@ -18,6 +18,7 @@
 #include "platform/text.h"
 #include "platform/tree.h"
 #include "storage/datastores.h"
+#include "storage/ftp_accounts.h"
 #include "storage/groups.h"
 #include "storage/host_users.h"
 #include "storage/usage.h"
@@ -178,6 +179,9 @@ Settled settle_below(const Owners& owners, const Folder& top, const std::string&
         if (entry.type == DT_LNK || (!folder && (!goes || is_their_turn))) return false;
         const std::string at = join_path(path, entry.path), name(entry.name);
         if (folder && !what.other_homes && tree.is_home(at)) return false;
+        // Only root may enter a copy that is on its way.
+        if (folder && entry.status->st_uid == 0 && is_hidden_name(name) && is_going(path))
+            return false;
         const Ownership owner =
             what.next(*entry.status, tree.of(at, folder ? Kind::folder : Kind::file));
         const bool changes = goes && !is_settled(*entry.status, owner);

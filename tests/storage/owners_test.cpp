@@ -227,6 +227,20 @@ TEST_F(Accounts, SnapshotsInAHomeDontFillTheMemory) {
     EXPECT_LT(memory("VmHWM:") - before, 10);
 }
 
+// Root goes through it by paths until it is whole.
+TEST_F(Accounts, ACopyThatIsArrivingInAHomeStaysRoots) {
+    account("nas", "alice/nas");
+    file("alice/nas/.tmp-1/photos/1", 1);
+    const auto owner = [] { return stat_of(at("alice/nas/.tmp-1/photos"))->st_uid; };
+    {
+        const storage::ClosedFolder arriving(at("alice/nas/photos"), storage::Closed::stays);
+        storage::settle_home(storage::Owners(), at("alice/nas"));
+        EXPECT_EQ(owner(), 0u);
+    }
+    storage::settle_home(storage::Owners(), at("alice/nas"));
+    EXPECT_NE(owner(), 0u);
+}
+
 // Every page asks where the accounts live, for as long as such a disk is there.
 TEST_F(Accounts, ADeadDiskHoldsFewOfThoseWhoLookForHomes) {
     account("b1", "alice/dead/b1");
