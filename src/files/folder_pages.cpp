@@ -100,18 +100,20 @@ void settle(const std::string& path) {
 }
 
 // What an administrator brings to a tenant needs room in his quota, held until it is there: else his
-// backups would be suspended for it.
-std::optional<storage::Reservation> room_for(const std::string& path, const std::string& folder) {
+// backups would be suspended for it. With its size.
+std::optional<std::pair<storage::Reservation, TreeSize>> room_for(const std::string& path,
+                                                                  const std::string& folder) {
     const Owners owners;
     const std::string tenant = owners.owning_tenant_of(folder);
     if (tenant.empty() || tenant == owners.owning_tenant_of(path)) return {};
     storage::Reservation room = storage::room_for(tenant);
-    const Room size =
-        is_real_folder(path)
-            ? storage::usage_of(path).room + Room::of_folders(1)
-            : Room::of_file(uint64_t(lstat_of(path).value_or((struct stat){}).st_size));
-    if (!room.reserve(size)) throw ValueError(storage::quota_refusal());
-    return room;
+    TreeSize size = TreeSize::of_folder();
+    if (is_real_folder(path))
+        size += storage::usage_of(path);
+    else
+        size = TreeSize::of_file(uint64_t(lstat_of(path).value_or((struct stat){}).st_size));
+    if (!room.reserve(size.room)) throw ValueError(storage::quota_refusal());
+    return {{std::move(room), size}};
 }
 
 // --- Notes of moves, for finish_moves() ---
@@ -215,7 +217,7 @@ Moved move_whole(const MoveNotes&, const std::string& path, const std::string& t
     if (!move_to(path, target))
         throw ValueError(
             format("A folder named '%s' already exists there.", disp(base_name(target))));
-    storage::count_moved(path, target);
+    storage::count_moved(path, target, room ? &room->second : nullptr);
     if (parent_path(path) != parent_path(target)) settle(target);
     return {repoint_saved_paths({path, target}), exists(path)};
 }
@@ -270,7 +272,7 @@ struct Selection {
         const storage::ClosedFolder going(path, storage::Closed::goes);
         const auto room = room_for(path, destination);
         const std::string name = move_into(path, Folder(destination));
-        storage::count_moved(path, join_path(destination, name));
+        storage::count_moved(path, join_path(destination, name), room ? &room->second : nullptr);
         settle(join_path(destination, name));
     }
     void refuse(const std::string& path, const std::string& why) {

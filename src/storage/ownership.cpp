@@ -18,6 +18,7 @@
 #include "platform/text.h"
 #include "platform/tree.h"
 #include "storage/datastores.h"
+#include "storage/ftp_accounts.h"
 #include "storage/groups.h"
 #include "storage/host_users.h"
 #include "storage/usage.h"
@@ -152,7 +153,10 @@ class LinkedFiles {
         // Where others can rename, one name could count twice; and who moves the folder shows it again.
         const auto folder = entry.folder.status(".");
         if (folder->st_uid == 0 && !(folder->st_mode & 022))
-            names.emplace(folder->st_ino, entry.name);
+            names.push_back(std::hash<std::string>()(format("%d/%s", folder->st_ino, entry.name)));
+        if (names.size() < file.st_nlink) return true;
+        std::ranges::sort(names);
+        names.erase(std::ranges::unique(names).begin(), names.end());
         if (names.size() < file.st_nlink) return true;
         seen_.erase({file.st_dev, file.st_ino});
         return false;
@@ -160,7 +164,8 @@ class LinkedFiles {
     size_t left() const { return seen_.size(); }
 
   private:
-    std::map<std::pair<dev_t, ino_t>, std::set<std::pair<ino_t, std::string>>> seen_;
+    // A few bytes for each name: snapshots of a server have millions.
+    std::map<std::pair<dev_t, ino_t>, std::vector<size_t>> seen_;
 };
 
 Settled settle_below(const Owners& owners, const Folder& top, const std::string& path,
@@ -174,6 +179,9 @@ Settled settle_below(const Owners& owners, const Folder& top, const std::string&
         if (entry.type == DT_LNK || (!folder && (!goes || is_their_turn))) return false;
         const std::string at = join_path(path, entry.path), name(entry.name);
         if (folder && !what.other_homes && tree.is_home(at)) return false;
+        // Only root may enter a copy that is on its way.
+        if (folder && entry.status->st_uid == 0 && is_hidden_name(name) && is_going(path))
+            return false;
         const Ownership owner =
             what.next(*entry.status, tree.of(at, folder ? Kind::folder : Kind::file));
         const bool changes = goes && !is_settled(*entry.status, owner);

@@ -330,15 +330,20 @@ void count_again(const std::string& path) {
     table.each_below(path, [&](auto& item) { item.second.changed = changed; });
 }
 
-void count_moved(const std::string& from, const std::string& to) {
+void count_moved(const std::string& from, const std::string& to, const TreeSize* size) {
     const double changed = steady_now();
     Table& table = storage::table();
     std::lock_guard lock(table.lock);
     for (const auto& [path, other] : {std::pair{from, to}, std::pair{to, from}}) {
         table.each_below(path, [&](auto& item) { item.second.changed = changed; });
-        for (std::string at = path; !is_within(other, at); at = parent_path(at))
-            if (const auto known = table.folders.find(at); known != table.folders.end())
+        for (std::string at = path; !is_within(other, at); at = parent_path(at)) {
+            const auto known = table.folders.find(at);
+            if (known == table.folders.end()) continue;
+            if (size && path == to && at != to)
+                known->second.stored += *size;
+            else
                 known->second.changed = changed;
+        }
     }
 }
 

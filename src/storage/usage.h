@@ -54,8 +54,9 @@ void count_stored(const std::string& folder, const TreeSize& stored);
 void count_removed(const std::string& path, const TreeSize& gone);
 // For what came or went past the panel, or by the thousand: the next question counts anew.
 void count_again(const std::string& path);
-// What moves stays in the folders that hold both places: these aren't counted again.
-void count_moved(const std::string& from, const std::string& to);
+// What moves stays in the folders that hold both places: these aren't counted again. Nor are the new ones
+// where its size is known.
+void count_moved(const std::string& from, const std::string& to, const TreeSize* size = nullptr);
 
 // Whether those who count get ahead. For whoever calls it every few seconds.
 void look_at_counts();

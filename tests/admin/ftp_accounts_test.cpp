@@ -118,11 +118,12 @@ TEST_F(Admin, APowerCutLeavesNoAccountThatNobodyCanDelete) {
 
 TEST_F(Admin, APowerCutLeavesNoAccountWithoutItsHome) {
     add(alice, "phone");
-    for (const char* name : {"alice/desk", "alice/shelf", "alice/attic"}) {
+    for (const char* name : {"alice/desk", "alice/shelf", "alice/attic", "alice/cellar"}) {
         make_folders(at(name));
         replace_file(at(name) + "/old", "x");
     }
     run({"chown", "-R", "4321:4321", at("alice/attic")});  // of a former account
+    run({"chown", "-R", "daemon", at("alice/cellar")});
     const auto cut_short = [&](const std::string& tool, const std::function<void()>& change) {
         const std::string stand_in = "/usr/local/sbin/" + tool;
         replace_file(stand_in, "#!/bin/sh\n/usr/sbin/" + tool + " \"$@\"\nkill -9 $PPID\n", 0755);
@@ -133,11 +134,14 @@ TEST_F(Admin, APowerCutLeavesNoAccountWithoutItsHome) {
     };
     cut_short("chpasswd", [&] { add(alice, "laptop", "desk"); });
     cut_short("chpasswd", [&] { add(alice, "tower", "attic"); });
+    cut_short("chpasswd", [&] { add(alice, "nas", "cellar"); });
     cut_short("usermod", [&] {
         alice.post("/users/edit", {{"username", "phone"}, {"folder_select", "shelf"}});
     });
-    for (const auto& [name, home] :
-         {std::pair{"laptop", "alice/desk"}, {"phone", "alice/shelf"}, {"tower", "alice/attic"}}) {
+    for (const auto& [name, home] : {std::pair{"laptop", "alice/desk"},
+                                     {"phone", "alice/shelf"},
+                                     {"tower", "alice/attic"},
+                                     {"nas", "alice/cellar"}}) {
         const std::string wanted = format("%s:tg-alice 750", name);
         EXPECT_EQ(owner_soon(at(home), wanted), wanted);
         EXPECT_EQ(owner(at(home) + "/old"), format("%s:tg-alice 640", name));

@@ -76,6 +76,18 @@ TEST_F(Sessions, StayAtHomeWhereverTheirFolderGoes) {
     }
 }
 
+// Old servers keep them in "/dev", and an administrator restores such a backup for his customer.
+TEST_F(Sessions, WriteToNoDeviceOfTheHost) {
+    const std::string device = at("alice/laptop/device");  // "/dev/null"
+    ASSERT_TRUE(run({"mknod", device, "c", "1", "3"}).ok());
+    panel.kill();
+    panel.start();
+    EXPECT_EQ(owner_soon(device, "laptop:tg-alice 640"), "laptop:tg-alice 640");
+    FtpSession session("laptop", PASSWORD);
+    session.say("EPSV");
+    EXPECT_EQ(session.say("APPE device"), "553 Could not create file.");
+}
+
 // The account around a home can put another folder in its place at any moment, also while somebody signs in.
 TEST_F(Sessions, StayAtHomeWhileItIsExchanged) {
     add(alice, "inner", "laptop/inner");

@@ -499,6 +499,18 @@ TEST_F(Folders, ComeToATenantOnlyWithinHisQuota) {
     EXPECT_EQ(move(admin, "alice/own", "alice/little"), "Folder 'own' moved.") << "it was his";
     EXPECT_EQ(move(admin, "alice/little", "plain"), "Folder 'little' moved.");
     EXPECT_EQ(move(admin, "plain/much", "alice"), "Folder 'much' moved.");
+
+    // All that is there isn't counted anew for each of them.
+    EXPECT_EQ(move(admin, "alice/much", "plain"), "Folder 'much' moved.");
+    for (const char* folder : {"alice/many", "alice/more"}) make_many(folder);
+    std::vector<std::string> photos;
+    for (int i = 0; i < 200; i++) {
+        photos.push_back(format("plain/%d", i));
+        i % 2 ? make_folders(at(photos.back())) : replace_file(at(photos.back()), "");
+    }
+    const double began = steady_now();
+    EXPECT_EQ(move_all(admin, photos, "alice"), "Moved 200 item(s).");
+    EXPECT_LT(steady_now() - began, 4);
 }
 
 TEST(FreeFolders, HoldNothingThatIsGoing) {

@@ -1,5 +1,6 @@
 #include "storage/owners.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -201,6 +202,43 @@ TEST_F(Accounts, WhateverRootHasInAHomeIsTheAccounts) {
     for (const char* path : {".", "old", "old/theirs"})
         EXPECT_TRUE(owner(path).starts_with("outer")) << path;
     EXPECT_TRUE(owner("old/again").starts_with("1 "));
+}
+
+// Each day's files that haven't changed are further names of the first day's.
+TEST_F(Accounts, SnapshotsInAHomeDontFillTheMemory) {
+    account("nas", "alice/nas");
+    constexpr int FILES = 1000, DAYS = 100;
+    const auto file = [](int day, int i) {
+        return at(format("alice/nas/%d/some photo of %d", day, i));
+    };
+    for (int day = 0; day < DAYS; day++) {
+        make_folders(parent_path(file(day, 0)));
+        for (int i = 0; i < FILES; i++)
+            day ? (void)::link(file(0, i).c_str(), file(day, i).c_str())
+                : replace_file(file(0, i), "");
+    }
+    const auto memory = [](const std::string& what) {
+        const std::string status = read_file("/proc/self/status");
+        return *parse_int(split_words(status.substr(status.find(what)))[1]) / 1024;
+    };
+    write_all(open_file("/proc/self/clear_refs", O_WRONLY).get(), "5");  // the peak begins anew
+    const int64_t before = memory("VmRSS:");
+    EXPECT_EQ(storage::settle_home(storage::Owners(), at("alice/nas")).entries, FILES + DAYS + 1);
+    EXPECT_LT(memory("VmHWM:") - before, 10);
+}
+
+// Root goes through it by paths until it is whole.
+TEST_F(Accounts, ACopyThatIsArrivingInAHomeStaysRoots) {
+    account("nas", "alice/nas");
+    file("alice/nas/.tmp-1/photos/1", 1);
+    const auto owner = [] { return stat_of(at("alice/nas/.tmp-1/photos"))->st_uid; };
+    {
+        const storage::ClosedFolder arriving(at("alice/nas/photos"), storage::Closed::stays);
+        storage::settle_home(storage::Owners(), at("alice/nas"));
+        EXPECT_EQ(owner(), 0u);
+    }
+    storage::settle_home(storage::Owners(), at("alice/nas"));
+    EXPECT_NE(owner(), 0u);
 }
 
 // Every page asks where the accounts live, for as long as such a disk is there.

@@ -109,6 +109,13 @@ TEST_F(Usages, StayTrueWhileTheyAreYoung) {
     count_moved(at("alice/many"), at("bob"));
     EXPECT_EQ(usage_of(at("bob"), AN_HOUR).bytes, 7u);
     EXPECT_EQ(usage_of(at("alice"), AN_HOUR).files, 0u);
+    file("alice/photo", 5);
+    ASSERT_TRUE(move_to(at("alice/photo"), at("bob/photo")));
+    const TreeSize photo = TreeSize::of_file(5);
+    count_moved(at("alice/photo"), at("bob/photo"), &photo);
+    EXPECT_EQ(usage_of(at("bob"), AN_HOUR).bytes, 12u);
+    remove_file(at("bob/photo"));
+    count_removed(at("bob/photo"), photo);
     remove_file(at("bob/new"));
     count_removed(at("bob/new"), TreeSize::of_file(7));
     EXPECT_EQ(usage_of(at("bob"), AN_HOUR).bytes, 0u);

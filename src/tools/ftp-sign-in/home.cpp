@@ -111,6 +111,12 @@ void keep_at_home(pam_handle_t* pam, const passwd& account) {
         bind(PLACE / disk.filename());
     }
     bind(".", MS_REC);
+    // A backup that root restored there may hold the device of a whole disk, and it is the account's.
+    mount_attr closed{.attr_set = MOUNT_ATTR_NODEV};
+    // The host of a container can be older, and lets it use no disk anyway.
+    if (mount_setattr(AT_FDCWD, PLACE, AT_RECURSIVE, &closed, sizeof closed) != 0 &&
+        errno != ENOSYS)
+        check(-1);
 }
 
 void leave_rights_alone() {
