@@ -13,7 +13,7 @@
 #include "core/constants.h"
 #include "core/db.h"
 #include "core/settings.h"
-#include "files/folder_pages.h"
+#include "files/move_notes.h"
 #include "host/certificates.h"
 #include "host/clock.h"
 #include "host/disks.h"
