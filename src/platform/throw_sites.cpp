@@ -1,11 +1,14 @@
 #include "platform/throw_sites.h"
 
+// One table of the program's names takes 20 MB, and by itself each thread would have its own for ever.
+#define BOOST_STACKTRACE_BACKTRACE_FORCE_STATIC
 #define BOOST_STACKTRACE_USE_BACKTRACE
 #include <dlfcn.h>
 
 #include <array>
 #include <boost/stacktrace.hpp>
 #include <cstdlib>
+#include <mutex>
 #include <typeinfo>
 
 #include "platform/text.h"
@@ -24,6 +27,8 @@ thread_local size_t next_site = 0;
 // The program's own functions, such as "zarn::files::browse".
 std::string place_of(const void* exception) {
     constexpr size_t MOST_SHOWN = 8;
+    static std::mutex names;
+    const std::lock_guard lock(names);
     std::vector<std::string> functions;
     for (const ThrowSite& site : recent)
         for (size_t i = 0; exception && site.exception == exception && site.frames[i]; i++) {

@@ -84,9 +84,7 @@ void add_fences(Properties& unit) {
     // through /proc, and memory that one leaves behind would stay for ever.
     unit.add("PrivateUsers=yes");
     unit.add("PrivateIPC=yes");
-    // One job could hand another its open folders, and change what root or a later run finds there. Only
-    // the internet's sockets are left, and pairs within a run. A ring could make others.
-    unit.add("RestrictAddressFamilies=AF_INET AF_INET6 AF_NETLINK");
+    // A ring could ask for what the filters refuse.
     unit.add("SystemCallFilter=~io_uring_setup:EPERM");
     // What a script takes of these is root's, too, in spite of its account: with none left, the host's services
     // get neither timers nor news of changed files. Programs look for changes themselves then.
@@ -132,6 +130,9 @@ void add_mounts(Properties& unit, const RunFolders& folders) {
 void add_network(Properties& unit, const Job& job) {
     if (!job_may_use_net(job)) return unit.add("PrivateNetwork=yes");
     unit.add("SupplementaryGroups=%s", JOB_NET_GROUP);
+    // Without a network of its own, one job could hand another its open folders, and change what root or a later
+    // run finds there. Only the internet's sockets are left, and pairs within a run.
+    unit.add("RestrictAddressFamilies=AF_INET AF_INET6 AF_NETLINK");
     std::vector<std::string> denied{"127.0.0.0/8", "::1/128", "link-local", "multicast"};
     for (const std::string& own : ipv4_addrs()) denied.push_back(own + "/32");
     for (const std::string& own : global_ipv6_addrs()) denied.push_back(own + "/128");

@@ -48,10 +48,10 @@ test("scheduled jobs", async (t) => {
     await acme.goto("/scheduler/new");
     const libraries = await acme.locator(".libs .pill").allTextContents();
     assert.equal(libraries.length, 6);
-    await start(acme, "report", `import os, dateutil, paramiko, psycopg2, pymysql, requests, yaml
+    await start(acme, "report", `import dateutil, multiprocessing, os, paramiko, psycopg2, pymysql, requests, yaml
 from importlib.metadata import version
 os.makedirs('2027')
-open('2027/sum.txt', 'w').write(str(6 * 7))
+with multiprocessing.Manager() as manager: open('2027/sum.txt', 'w').write(str(manager.Value('i', 42).value))
 print(os.environ['JOB_NAME'])
 for name in '${libraries.join(" ")}'.split()[::2]: print(name, version(name), end=' ')
 `, { python: true, output: "— acme-nas" });

@@ -8,6 +8,8 @@
 #include <thread>
 
 #include "platform/errors.h"
+#include "platform/text.h"
+#include "platform/throw_sites.h"
 #include "support/panel.h"
 
 namespace zarn {
@@ -58,6 +60,27 @@ TEST_F(Log, WritesOneLineARecord) {
         text_of_file(file).find(" panel ERROR step 4 failed\n"
                                 "  zarn::OsError: [Errno 2] No such file or directory: 'date'\n"),
         std::string::npos);
+}
+
+// Each request has a thread of its own, and a full disk can make all of them fail.
+TEST_F(Log, TellsWhereErrorsComeFromWithoutTakingMemoryForEach) {
+    trace_exceptions();
+    const auto fail_in_a_thread = [] {
+        std::thread([] {
+            try {
+                throw_errno("date");
+            } catch (...) {
+                log_exception("failed");
+            }
+        }).join();
+    };
+    const auto pages = [] { return std::stoll(split_words(text_of_file("/proc/self/statm"))[1]); };
+    fail_in_a_thread();
+    EXPECT_NE(text_of_file(file).find(" in zarn::throw_errno < "), std::string::npos);
+    const auto before = pages();
+    for (int i = 0; i < 10; i++) fail_in_a_thread();
+    EXPECT_LT((pages() - before) * 4096, 20 << 20);
+    tell_place_of = nullptr;
 }
 
 TEST_F(Log, IsSilentWhenSwitchedOff) {

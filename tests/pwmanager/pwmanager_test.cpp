@@ -6,6 +6,7 @@
 #include <functional>
 #include <set>
 #include <thread>
+#include <utility>
 
 #include "core/db.h"
 #include "platform/crypto.h"
@@ -269,7 +270,8 @@ TEST_F(PasswordManager, TellsOldRevisionsFromNewOnesAfterARestore) {
     const std::string desk = token_of("alice"), laptop = token_of("alice");
     const auto meet_none = [&](int64_t revision, const std::set<int64_t>& seen) {
         for (int i = 0; i < 4; i++) {
-            revision = save(desk, revision);
+            const int64_t before = std::exchange(revision, save(desk, revision));
+            EXPECT_GT(revision, before);
             for (const int64_t old : seen)
                 EXPECT_EQ(error(put(laptop, "AAI=", old)), "409 conflict");
         }
