@@ -110,8 +110,11 @@ TEST_F(Admin, APowerCutLeavesNoAccountThatNobodyCanDelete) {
     EXPECT_NE(entry("laptop"), "");
     panel.kill();
     panel.start();
-    EXPECT_EQ(alice.said(alice.post("/users/delete", {{"username", "laptop"}})),
-              "Account 'laptop' deleted. Its folder and data were kept.");
+    // The panel looks through all homes at its start.
+    std::string said = "right now";
+    for (const double end = steady_now() + 15; said.ends_with("right now") && steady_now() < end;)
+        said = alice.said(alice.post("/users/delete", {{"username", "laptop"}}));
+    EXPECT_EQ(said, "Account 'laptop' deleted. Its folder and data were kept.");
     EXPECT_EQ(add(alice, "laptop"), "FTP account 'laptop' created in folder 'laptop'.");
     EXPECT_EQ(owner(at("alice/laptop")), "laptop:tg-alice 750");
 }

@@ -130,7 +130,7 @@ test("an appliance that lives long", async (t) => {
     inside("sh", "-c", "for name in acme-nas rival-nas; do pkill -KILL -u $name; userdel $name; done");
     inside("apt-get", "purge", "-y", "zarnstorage");
     inside("systemctl", "restart", "vsftpd");
-    inside("grep", "-qx", "pam_service_name=vsftpd", "/etc/vsftpd.conf");
+    assert.match(inside("cat", "/etc/vsftpd.conf"), /^pam_service_name=vsftpd$/m);
   });
 });
 test.after(() => browser.close());

@@ -74,6 +74,13 @@ printf '%s\n' use_localtime=YES max_per_ip=0 pam_service_name=zarnstorage-ftp >>
 cp $file "$TMPDIR/mine"
 $unit/owners-settings
 diff $file "$TMPDIR/mine"
+mkdir "$TMPDIR/panel"  # which changes it at the same time
+printf '#!/bin/sh\necho force_local_logins_ssl=NO >>%s\nexec /bin/grep "$@"\n' $file >"$TMPDIR/panel/grep"
+chmod +x "$TMPDIR/panel/grep"
+PATH="$TMPDIR/panel:$PATH" $unit/owners-settings
+grep -q ^force_local_logins_ssl $file
+grep -q ^pam_service_name=vsftpd $file.before-zarnstorage
+cp "$TMPDIR/mine" $file
 rm -f $rules
 $deploy/set-up-ftp-sign-ins
 touch /etc/pam.d/mine
