@@ -69,13 +69,13 @@ struct UploadLinks : ::testing::Test {
         });
     }
     void leave_alice_little() {  // 50 KB of her quota
-    replace_file(at("alice/large"), "");
-    ASSERT_EQ(truncate(at("alice/large").c_str(), DEFAULT_QUOTA_GB * GB - 50'000), 0);
-    panel.kill();
-    db([](Db& d) {
-        d.run("UPDATE users SET quota_gb = ? WHERE username = 'alice'", DEFAULT_QUOTA_GB);
-    });
-    panel.start();
+        replace_file(at("alice/large"), "");
+        ASSERT_EQ(truncate(at("alice/large").c_str(), DEFAULT_QUOTA_GB * GB - 50'000), 0);
+        panel.kill();
+        db([](Db& d) {
+            d.run("UPDATE users SET quota_gb = ? WHERE username = 'alice'", DEFAULT_QUOTA_GB);
+        });
+        panel.start();
     }
     // "200 ok", "401 pw"
     std::string send(const std::string& link, const std::string& name, const std::string& text,
