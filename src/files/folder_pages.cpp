@@ -115,7 +115,8 @@ Moved move_whole(const MoveNotes&, const std::string& path, const std::string& t
         throw ValueError(
             format("A folder named '%s' already exists there.", disp(base_name(target))));
     storage::count_moved(path, target, room ? &room->second : nullptr);
-    if (parent_path(path) != parent_path(target)) settle_moved(target);
+    // The move took hours, and somebody may live there since.
+    if (parent_path(path) != parent_path(target)) storage::hand_over(storage::Owners(), target);
     return {repoint_saved_paths({path, target}), exists(path)};
 }
 
@@ -170,7 +171,7 @@ struct Selection {
         const auto room = room_for(path, destination);
         const std::string name = move_into(path, Folder(destination));
         storage::count_moved(path, join_path(destination, name), room ? &room->second : nullptr);
-        settle_moved(join_path(destination, name));
+        storage::hand_over(storage::Owners(), join_path(destination, name));
     }
     void refuse(const std::string& path, const std::string& why) {
         failed++;

@@ -7,7 +7,6 @@
 #include <deque>
 #include <functional>
 #include <memory>
-#include <set>
 
 #include "core/db.h"
 #include "core/show.h"
@@ -22,8 +21,6 @@
 
 namespace zarn::files {
 namespace {
-
-using storage::Owners;
 
 constexpr const char* MARK = "trusted.zarn.move";
 
@@ -82,7 +79,7 @@ void finish(const MoveNote& note) {
     log_warning("%s had just moved to %s: what was cut short follows", disp(note.source),
                 disp(target));
     repoint_saved_paths({note.source, target});
-    settle_moved(target);
+    storage::hand_over(storage::Owners(), target);
     if (left) finish_move(note.source, target);  // it looks like the whole
     storage::count_again(note.source);
 }
@@ -97,15 +94,6 @@ MoveNotes::MoveNotes(std::vector<MoveNote> notes) : notes_(std::move(notes)) {
 
 MoveNotes::~MoveNotes() {
     forget(notes_);
-}
-
-void settle_moved(const std::string& path) {
-    const Owners owners;  // a move takes hours, and somebody may live there since
-    if (!owners.owning_account(path).empty()) return storage::hand_over(owners, path);
-    std::set<uid_t> accounts;
-    for (const auto& account : owners.accounts())
-        if (account.has_unix_user) accounts.insert(account.uid);
-    storage::take_from(accounts, owners, path);
 }
 
 void finish_moves() {

@@ -26,10 +26,6 @@ class MoveNotes {
     const std::vector<MoveNote> notes_;
 };
 
-// What has moved belongs to the account that lives there. Where none does, things keep their owner,
-// unless he is an account, which has nothing outside its home.
-void settle_moved(const std::string& path);
-
 // Boot step. A power cut can leave a folder in its new place with its former owner, and scheduled jobs
 // that still look for it in the old one.
 void finish_moves();

@@ -10,7 +10,6 @@
 #include <algorithm>
 #include <climits>
 #include <functional>
-#include <map>
 #include <optional>
 
 #include "core/constants.h"
@@ -127,13 +126,23 @@ constexpr gid_t FIRST_OF_PEOPLE = 1000;  // below are the host's services
 struct What {
     const std::set<uid_t>* users = nullptr;      // only what belongs to one of them
     const std::set<uid_t>* residents = nullptr;  // they share the place: each keeps what is his
+    const std::set<uid_t>* keepers = nullptr;    // of their files that have several names
     bool only_groups = false;                    // of root's things
     bool other_homes = false;                    // those of other accounts inside, too
     bool also_mounted = false;                   // else that is the host's, and what it has locked
 
     bool includes(const struct stat& status) const {
         if (only_groups) return status.st_uid == 0 && status.st_gid >= FIRST_OF_PEOPLE;
+        // An owner belongs to the file, not to one of its names: the others may lie anywhere.
+        if (!S_ISDIR(status.st_mode) && status.st_nlink > 1 &&
+            (status.st_uid == 0 || (keepers && keepers->contains(status.st_uid))))
+            return false;
         return !users || users->contains(status.st_uid);
+    }
+    // Only root may enter a copy that is on its way, and what it has closed in somebody's home.
+    bool leaves_closed(const struct stat& folder, std::string_view name) const {
+        return folder.st_uid == 0 && !(folder.st_mode & 077) &&
+               (is_hidden_name(name) || (users && users->contains(0)));
     }
     Ownership next(const struct stat& status, Ownership owner) const {
         if (only_groups) return {0, owner.group, status.st_mode & 07777};
@@ -142,46 +151,16 @@ struct What {
     }
 };
 
-// Files of root's with several names. Somebody may have linked one here that isn't his, and would get it
-// everywhere: so it stays root's until all its names have been seen here.
-class LinkedFiles {
-  public:
-    bool stays(const WalkEntry& entry) {
-        const struct stat& file = *entry.status;
-        if (file.st_nlink < 2 || file.st_uid != 0) return false;
-        auto& names = seen_[{file.st_dev, file.st_ino}];
-        // Where others can rename, one name could count twice; and who moves the folder shows it again.
-        const auto folder = entry.folder.status(".");
-        if (folder->st_uid == 0 && !(folder->st_mode & 022))
-            names.push_back(std::hash<std::string>()(format("%d/%s", folder->st_ino, entry.name)));
-        if (names.size() < file.st_nlink) return true;
-        std::ranges::sort(names);
-        names.erase(std::ranges::unique(names).begin(), names.end());
-        if (names.size() < file.st_nlink) return true;
-        seen_.erase({file.st_dev, file.st_ino});
-        return false;
-    }
-    size_t left() const { return seen_.size(); }
-
-  private:
-    // A few bytes for each name: snapshots of a server have millions.
-    std::map<std::pair<dev_t, ino_t>, std::vector<size_t>> seen_;
-};
-
 Settled settle_below(const Owners& owners, const Folder& top, const std::string& path,
                      const What& what) {
     const Tree tree(owners, path);
-    LinkedFiles linked;
     Settled settled;
-    bool folders_wait = false;
-    const auto visit = [&](const WalkEntry& entry, bool is_their_turn) {
+    walk_tree(top, true, [&](const WalkEntry& entry) {
         const bool folder = entry.type == DT_DIR, goes = what.includes(*entry.status);
-        if (entry.type == DT_LNK || (!folder && (!goes || is_their_turn))) return false;
+        if (entry.type == DT_LNK || (!folder && !goes)) return false;
         const std::string at = join_path(path, entry.path), name(entry.name);
         if (folder && !what.other_homes && tree.is_home(at)) return false;
-        // Only root may enter a copy that is on its way.
-        if (folder && entry.status->st_uid == 0 && is_hidden_name(name) && is_going(path))
-            return false;
+        if (folder && what.leaves_closed(*entry.status, name)) return false;
         const Ownership owner =
             what.next(*entry.status, tree.of(at, folder ? Kind::folder : Kind::file));
         const bool changes = goes && !is_settled(*entry.status, owner);
@@ -189,23 +168,14 @@ Settled settle_below(const Owners& owners, const Folder& top, const std::string&
         if (!what.also_mounted &&
             (is_mount(entry.folder, name) || is_immutable(entry.folder, name)))
             return false;
-        if (!changes) return true;
-        if (folder && entry.status->st_uid == 0 && !is_their_turn) return folders_wait = true;
-        if (!folder && linked.stays(entry)) return false;
-        if (settle_one(entry.folder, name, [&](const struct stat& now) -> std::optional<Ownership> {
+        if (changes &&
+            settle_one(entry.folder, name, [&](const struct stat& now) -> std::optional<Ownership> {
                 if (now.st_ino != entry.status->st_ino || !what.includes(now)) return {};
                 return owner;
             }))
             settled.add(at);
         return true;
-    };
-    walk_tree(top, true, [&](const WalkEntry& entry) { return visit(entry, false); });
-    // Root's folders come last: until then nobody else moves what lies in them.
-    if (folders_wait)
-        walk_tree(top, true, [&](const WalkEntry& entry) { return visit(entry, true); });
-    if (linked.left())
-        log_warning("%s: %d files stay root's, since they may have names elsewhere, too",
-                    valid_utf8(path), linked.left());
+    });
     return settled;
 }
 
@@ -218,10 +188,8 @@ Settled settle(const Owners& owners, const std::string& path, const What& what) 
     if (const auto status = parent.status(top); status && S_ISDIR(status->st_mode))
         settled = settle_below(owners, parent.below(top), path, what);
     if (settle_one(parent, top, [&](const struct stat& status) -> std::optional<Ownership> {
+            if (!what.includes(status)) return {};
             const Kind kind = S_ISDIR(status.st_mode) ? Kind::folder : Kind::file;
-            // See LinkedFiles: its other names lie elsewhere.
-            const bool linked = kind == Kind::file && status.st_uid == 0 && status.st_nlink > 1;
-            if (linked || !what.includes(status)) return {};
             return what.next(status, ownership_of(owners, path, kind));
         }))
         settled.add(path);
@@ -339,7 +307,11 @@ Settled settle_home(const Owners& owners, const std::string& home, bool shared) 
 }
 
 void hand_over(const Owners& owners, const std::string& path) {
-    settle(owners, path, {});
+    std::set<uid_t> accounts;
+    for (const FtpAccount& account : owners.accounts())
+        if (account.has_unix_user) accounts.insert(account.uid);
+    const bool lives_there = !owners.owning_account(path).empty();
+    settle(owners, path, {.users = lives_there ? nullptr : &accounts, .keepers = &accounts});
 }
 
 Settled regroup(const Owners& owners, const std::string& path) {

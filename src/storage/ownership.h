@@ -37,8 +37,12 @@ std::set<std::string> homes_in_storage(const Owners& owners);
 // let nobody else through.
 void open_way(const Owners& owners, const std::string& real_path);
 
-// Gives what lies at a path, with everything below, to whom it belongs there. The homes of other
-// accounts inside stay as they are, and so does what is mounted there.
+// In all that follows an owner belongs to a file, not to one of its names: what has several stays root's, and
+// an account's until that leaves.
+
+// Gives what lies at a path, with everything below, to the account that lives there. Where none does, things
+// keep their owner, unless he is an account, which has nothing outside its home. The homes of other accounts
+// inside stay as they are, and so does what is mounted there.
 void hand_over(const Owners& owners, const std::string& real_path);
 
 struct Settled {
@@ -47,7 +51,8 @@ struct Settled {
     void add(const std::string& path);
 };
 // Whatever root has in an account's home is the account's, and so is what the home's former number has
-// there. Other users of the host keep theirs, and root what is mounted there or what it has made immutable.
+// there. Other users of the host keep theirs, and root what is mounted there, and what it has closed to all
+// others or made immutable.
 // Where several accounts live, each keeps what it has, and their group may replace and delete it all.
 Settled settle_home(const Owners& owners, const std::string& real_path, bool shared = false);
 // hand_over() for what these Unix users have there, and for nothing else: an account must leave nothing

@@ -4,7 +4,6 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
-#include <atomic>
 #include <future>
 #include <optional>
 #include <thread>
@@ -109,35 +108,35 @@ TEST_F(Accounts, TheNearestHomeOwnsAPath) {
     EXPECT_FALSE(owners.account_in_jail_of("root", STORAGE_ROOT));
 }
 
-// Whoever moves a folder that has been gone through shows it once more.
-TEST_F(Accounts, AFolderThatMovesGivesNoLinkedFileAway) {
-    account("mover", "alice/nas");
-    file("alice/snapshot/f", 1);
-    file("alice/nas/0/moves/of root/f", 1);
-    const std::string linked = at("alice/nas/0/moves/of root/linked");
-    ASSERT_EQ(::link(at("alice/snapshot/f").c_str(), linked.c_str()), 0);
-    for (int i = 1; i < 40; i++) file(format("alice/nas/%d/f", i), 1);
+TEST_F(Accounts, AFileWithSeveralNamesKeepsItsOwner) {
+    account("nas", "alice/nas");
+    account("next", "alice/next");
     const storage::Owners owners;
-    std::atomic<bool> done = false;
-    std::thread mover([&] {
-        for (int from = 0; !done;) {
-            const int to = (from + 17) % 40;
-            const auto place = [&](int i) { return at(format("alice/nas/%d/moves", i)); };
-            if (::rename(place(from).c_str(), place(to).c_str()) == 0) from = to;
-            ::usleep(200);
-        }
-    });
-    for (int i = 0; i < 200 && stat_of(at("alice/snapshot/f"))->st_uid == 0; i++) {
-        run({"chown", "-R", "root:root", at("alice/nas")});
-        storage::settle_home(owners, at("alice/nas"));
+    const auto owner = [&](const std::string& path) {
+        const uid_t user = stat_of(at(path))->st_uid;
+        return std::string(user == owners.account("nas")->uid ? "nas" : user ? "next" : "root");
+    };
+    file("alice/nas/monday/f", 1);
+    storage::hand_over(owners, at("alice/nas"));
+    file("alice/of root", 1);
+    make_folders(at("alice/nas/tuesday"));
+    for (const auto& [name, other] : {std::pair("alice/nas/monday/f", "alice/nas/tuesday/f"),
+                                      {"alice/of root", "alice/nas/tuesday/of root"}})
+        ASSERT_EQ(::link(at(name).c_str(), at(other).c_str()), 0);
+    storage::settle_home(owners, at("alice/nas"));
+    EXPECT_EQ(owner("alice/of root"), "root");
+    // One of his snapshots moves, and the others must go on.
+    for (const char* to : {"alice/next/tuesday", "alice/tuesday"}) {
+        ASSERT_EQ(::rename(at("alice/nas/tuesday").c_str(), at(to).c_str()), 0);
+        storage::hand_over(owners, at(to));
+        EXPECT_EQ(owner("alice/nas/monday/f"), "nas") << to;
+        EXPECT_EQ(owner("alice/of root"), "root") << to;
+        ASSERT_EQ(::rename(at(to).c_str(), at("alice/nas/tuesday").c_str()), 0);
     }
-    done = true;
-    mover.join();
-    EXPECT_EQ(stat_of(at("alice/snapshot/f"))->st_uid, 0u);
-    // Nor does the file itself, when he moves it.
-    ASSERT_EQ(::link(at("alice/snapshot/f").c_str(), at("alice/nas/moved").c_str()), 0);
-    storage::hand_over(owners, at("alice/nas/moved"));
-    EXPECT_EQ(stat_of(at("alice/snapshot/f"))->st_uid, 0u);
+    // Once he goes, nothing stays his.
+    ASSERT_EQ(::rename(at("alice/nas/monday").c_str(), at("alice/next/monday").c_str()), 0);
+    storage::take_from({owners.account("nas")->uid}, owners, at("alice/next"));
+    EXPECT_EQ(owner("alice/next/monday/f"), "next");
 }
 
 TEST_F(Accounts, ALinkInPlaceOfAHomeGivesNoFolderAway) {
@@ -176,11 +175,11 @@ TEST_F(Accounts, WhateverRootHasInAHomeIsTheAccounts) {
     };
     const storage::Owners owners;
     const storage::Settled taken = storage::settle_home(owners, home);
-    EXPECT_EQ(taken.entries, 6) << taken.names;
+    EXPECT_EQ(taken.entries, 5) << taken.names;
     for (const auto& [path, wanted] :
          std::vector<std::pair<std::string, std::string>>{{"old", "outer 750"},
-                                                          {"old/deep/one", "outer 640"},
-                                                          {"old/again", "outer 640"},
+                                                          {"old/deep/one", "0 644"},
+                                                          {"old/again", "0 644"},
                                                           {"old/tool", "outer 640"},
                                                           {"pipe", "outer 640"},
                                                           {"old/theirs", "54321 644"},
@@ -204,41 +203,14 @@ TEST_F(Accounts, WhateverRootHasInAHomeIsTheAccounts) {
     EXPECT_TRUE(owner("old/again").starts_with("1 "));
 }
 
-// Each day's files that haven't changed are further names of the first day's.
-TEST_F(Accounts, SnapshotsInAHomeDontFillTheMemory) {
-    account("nas", "alice/nas");
-    constexpr int FILES = 1000, DAYS = 100;
-    const auto file = [](int day, int i) {
-        return at(format("alice/nas/%d/some photo of %d", day, i));
-    };
-    for (int day = 0; day < DAYS; day++) {
-        make_folders(parent_path(file(day, 0)));
-        for (int i = 0; i < FILES; i++)
-            day ? (void)::link(file(0, i).c_str(), file(day, i).c_str())
-                : replace_file(file(0, i), "");
-    }
-    const auto memory = [](const std::string& what) {
-        const std::string status = read_file("/proc/self/status");
-        return *parse_int(split_words(status.substr(status.find(what)))[1]) / 1024;
-    };
-    write_all(open_file("/proc/self/clear_refs", O_WRONLY).get(), "5");  // the peak begins anew
-    const int64_t before = memory("VmRSS:");
-    EXPECT_EQ(storage::settle_home(storage::Owners(), at("alice/nas")).entries, FILES + DAYS + 1);
-    EXPECT_LT(memory("VmHWM:") - before, 10);
-}
-
 // Root goes through it by paths until it is whole.
 TEST_F(Accounts, ACopyThatIsArrivingInAHomeStaysRoots) {
     account("nas", "alice/nas");
     file("alice/nas/.tmp-1/photos/1", 1);
-    const auto owner = [] { return stat_of(at("alice/nas/.tmp-1/photos"))->st_uid; };
-    {
-        const storage::ClosedFolder arriving(at("alice/nas/photos"), storage::Closed::stays);
-        storage::settle_home(storage::Owners(), at("alice/nas"));
-        EXPECT_EQ(owner(), 0u);
-    }
+    ASSERT_EQ(::chmod(at("alice/nas/.tmp-1").c_str(), 0700), 0);
     storage::settle_home(storage::Owners(), at("alice/nas"));
-    EXPECT_NE(owner(), 0u);
+    storage::hand_over(storage::Owners(), at("alice/nas"));
+    EXPECT_EQ(stat_of(at("alice/nas/.tmp-1/photos"))->st_uid, 0u);
 }
 
 // Every page asks where the accounts live, for as long as such a disk is there.
