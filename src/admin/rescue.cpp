@@ -43,7 +43,7 @@ std::string new_password(const std::string& user) {
         throw ValueError(
             format("the panel has no user \"%s\"; its administrators: %s", user, administrators()));
     const std::string password = accounts::give_new_password(user);
-    web::login_forget_all();  // he has tried others before, from wherever he is
+    web::sign_ins().forget_all();  // he has tried others before, from wherever he is
     log_warning("rescue: root gave user=%s a new password", user);
     return format("New password of %s, to be changed at the next sign-in: %s", user, password);
 }

@@ -79,11 +79,11 @@ bool has_former_vault(const std::string& user) {
 // Only whoever knows its passphrase is the one who left it: a name can be somebody else's by now.
 std::string_view claim_former_vault(const std::string& user, std::string_view passphrase) {
     const std::string guesses = "vault:" + user;
-    if (web::login_admit({guesses})) return "ul_up_locked";
+    if (web::sign_ins().admit({guesses})) return "ul_up_locked";
     for (const std::string& name : storage::former_vaults(user)) {
         const json meta = meta_of(name);
         if (!vault_key_from(passphrase, meta)) continue;
-        web::login_record_ok(guesses);
+        web::sign_ins().record_ok(guesses);
         check_session_again();  // deriving a key takes a while
         const std::string from = storage::vault_dir_for(name), to = storage::vault_dir_for(user);
         if (name != user) {

@@ -14,12 +14,12 @@ constexpr int LOGIN_MAX_TRIES = 8;
 constexpr int LOGIN_WINDOW = 300;
 constexpr int LOGIN_LOCKOUT = 300;
 
+}  // namespace
+
 FailureTable& sign_ins() {
     static FailureTable& table = *new FailureTable(LOGIN_MAX_TRIES, LOGIN_WINDOW, LOGIN_LOCKOUT);
     return table;
 }
-
-}  // namespace
 
 int FailureTable::seconds_locked(const std::string& key, double time) const {
     auto found = records_.find(key);
@@ -77,41 +77,24 @@ int FailureTable::admit(const std::vector<std::string>& keys) {
     return 0;
 }
 
-int login_locked_for(const std::string& key) {
-    return sign_ins().locked_for(key);
-}
-void login_record_fail(const std::string& key) {
-    sign_ins().record_fail(key);
-}
-void login_record_ok(const std::string& key) {
-    sign_ins().record_ok(key);
-}
-int login_admit(const std::vector<std::string>& keys) {
-    return sign_ins().admit(keys);
-}
-
-void login_forget_all() {
-    sign_ins().forget_all();
-}
-
 Claim::Claim(const std::string& door, const std::string& name, const std::string& known)
     : network_(door + "ip:" + client_network()),
       pair_(door + "pair:" + client_network() + " " + name),
       known_(known.empty() ? "" : door + "known:" + known) {}
 
 int Claim::locked_for() const {
-    if (!known_.empty()) return login_locked_for(known_);
-    return std::max(login_locked_for(network_), login_locked_for(pair_));
+    if (!known_.empty()) return sign_ins().locked_for(known_);
+    return std::max(sign_ins().locked_for(network_), sign_ins().locked_for(pair_));
 }
 void Claim::failed() const {
-    login_record_fail(network_);
-    login_record_fail(pair_);
-    if (!known_.empty()) login_record_fail(known_);
+    sign_ins().record_fail(network_);
+    sign_ins().record_fail(pair_);
+    if (!known_.empty()) sign_ins().record_fail(known_);
 }
 void Claim::succeeded() const {
-    login_record_ok(network_);
-    login_record_ok(pair_);
-    if (!known_.empty()) login_record_ok(known_);
+    sign_ins().record_ok(network_);
+    sign_ins().record_ok(pair_);
+    if (!known_.empty()) sign_ins().record_ok(known_);
 }
 
 Turn Claim::one_at_a_time() const {

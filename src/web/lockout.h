@@ -42,11 +42,7 @@ class FailureTable {
 
 // The table of sign-ins and the like: 8 failures within 300 seconds lock for 300. A key is a
 // purpose and an address or name, "ip:10.0.0.5".
-int login_locked_for(const std::string& key);
-void login_record_fail(const std::string& key);
-void login_record_ok(const std::string& key);
-int login_admit(const std::vector<std::string>& keys);
-void login_forget_all();
+FailureTable& sign_ins();
 
 // Somebody who says who he is at the sign-in (door "") or another form that takes a password. Failures
 // lock his network. Since a success of his own clears that, they also lock this name for his network,

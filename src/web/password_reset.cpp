@@ -60,7 +60,8 @@ Response forgot() {
         return page("FORGOT", {{"sends_mail", accounts::mail_configured()}});
 
     const std::string user = typed_username(), ip = client_ip();
-    if (const int wait = login_admit({"forgot-ip:" + client_network(), "forgot-user:" + user})) {
+    if (const int wait =
+            sign_ins().admit({"forgot-ip:" + client_network(), "forgot-user:" + user})) {
         log_info("forgot THROTTLED ip=%s user=%r wait=%ss", ip, user, wait);
         flash("Too many reset requests. Please wait a few minutes and try again.", "err");
         return redirect(url_for("login"));

@@ -97,13 +97,13 @@ std::optional<std::string> refuse_password(const std::string& user, const std::s
     }
     if (password_fits(user, password)) {
         claim.succeeded();
-        login_record_ok(user_key);
+        sign_ins().record_ok(user_key);
         return {};
     }
     claim.failed();
-    login_record_fail(user_key);
+    sign_ins().record_fail(user_key);
     log_info("login FAIL user=%r ip=%s", user, ip);
-    const int wait = login_locked_for(user_key);
+    const int wait = sign_ins().locked_for(user_key);
     return wait ? wait_text(wait) : wrong;
 }
 

@@ -532,13 +532,13 @@ TEST(ForgottenPassword, IsThrottledInOneStep) {
 }
 
 TEST(Lockout, CountsWithinAWindowThatDoesNotSlide) {
-    for (int i = 0; i < 7; i++) login_record_fail("ip:a");
-    EXPECT_EQ(login_locked_for("ip:a"), 0);
-    login_record_fail("ip:a");
-    EXPECT_GE(login_locked_for("ip:a"), 299);
-    EXPECT_EQ(login_locked_for("user:a"), 0);
-    login_record_ok("ip:a");
-    EXPECT_EQ(login_locked_for("ip:a"), 0);
+    for (int i = 0; i < 7; i++) sign_ins().record_fail("ip:a");
+    EXPECT_EQ(sign_ins().locked_for("ip:a"), 0);
+    sign_ins().record_fail("ip:a");
+    EXPECT_GE(sign_ins().locked_for("ip:a"), 299);
+    EXPECT_EQ(sign_ins().locked_for("user:a"), 0);
+    sign_ins().record_ok("ip:a");
+    EXPECT_EQ(sign_ins().locked_for("ip:a"), 0);
 }
 
 TEST(Devices, AreNamedByBrowserAndSystem) {
