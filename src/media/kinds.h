@@ -15,7 +15,6 @@ inline constexpr TextSet IMAGE_EXTS{".avif", ".jpeg", ".jpg", ".png", ".webp",
                                     ".gif",  ".svg",  ".bmp", ".ico"};
 inline constexpr TextSet AUDIO_EXTS{".m4a", ".aac", ".wav", ".mp3", ".flac", ".opus", ".oga"};
 inline constexpr TextSet SUB_EXTS{".srt", ".vtt"};
-inline constexpr auto PREVIEW_EXTS = IMAGE_EXTS + AUDIO_EXTS + TextSet{".pdf"};
 
 std::string extension_of(std::string_view name);  // ".mkv" of "Films/Alien.MKV"; "" for ".mkv"
 

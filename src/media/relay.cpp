@@ -15,8 +15,6 @@
 namespace zarn::media {
 namespace {
 
-constexpr TextMap<3> STREAM_FETCH_HEADERS{
-    {{"User-Agent", "VLC/3.0.20 LibVLC/3.0.20"}, {"Accept", "*/*"}, {"Icy-MetaData", "1"}}};
 constexpr TextSet HLS_CTS{"application/vnd.apple.mpegurl", "audio/mpegurl", "application/x-mpegurl",
                           "audio/x-mpegurl"};
 
@@ -35,8 +33,8 @@ constexpr TextSet RELAY_OK_APP{"application/x-mpegts", "application/mp4", "appli
 
 FetchOptions source_options(double silence) {
     FetchOptions options{.timeout = silence, .patience = PATIENCE, .public_only = true};
-    for (const auto& [name, value] : STREAM_FETCH_HEADERS)
-        options.headers.add(std::string(name), std::string(value));
+    options.headers = {
+        {"User-Agent", "VLC/3.0.20 LibVLC/3.0.20"}, {"Accept", "*/*"}, {"Icy-MetaData", "1"}};
     return options;
 }
 

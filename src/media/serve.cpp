@@ -95,13 +95,13 @@ Response subtitle(const std::string& token) {
 
 Response preview(const std::string& token) {
     const std::string path = authorized_media_path(token, "preview");
-    const std::string extension = extension_of(path);
-    if (!PREVIEW_EXTS.contains(extension)) fail(404);
+    const std::string_view kind = file_kind(path);
+    if (kind == "video" || kind == "file") fail(404);
 
     Response response = send_file(path, {.name = disp(base_name(path))});
     // A document that somebody uploaded must not run scripts in the panel's name. The browser's PDF
     // viewer doesn't work in a sandbox; our own page shows it in a frame.
-    if (extension == ".pdf") {
+    if (kind == "pdf") {
         response.headers.set("X-Frame-Options", "SAMEORIGIN");
         response.headers.set(
             "Content-Security-Policy",

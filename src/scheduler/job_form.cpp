@@ -208,7 +208,7 @@ void read_form(Job& job) {
     job.name = sent("name");
     if (!accounts::JOB_NAME_RE.matches(job.name)) throw Refused{t("sch_name_bad")};
     job.interp = request().form().get("interp");
-    if (JOB_INTERPS.get(job.interp).empty()) job.interp = "python3";
+    if (job.interp != "sh") job.interp = "python3";
     if (request().form().get("kind") == "file")
         read_script_file(job, jail);
     else

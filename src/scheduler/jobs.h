@@ -6,18 +6,16 @@
 #include <vector>
 
 #include "core/db.h"
-#include "platform/fixed_texts.h"
 
 namespace zarn::scheduler {
 
 constexpr int64_t JOB_SCRIPT_MAX = 524288;
-inline constexpr TextMap<2> JOB_INTERPS{{{"python3", "/usr/bin/python3"}, {"sh", "/bin/sh"}}};
 
 struct Job {  // its members are the columns; times are seconds since the epoch
     std::string id, owner, name;
     bool enabled = true;
     std::string kind = "inline";  // or "file": `script` is then a path in the owner's storage
-    std::string script, interp = "python3";
+    std::string script, interp = "python3";  // or "sh"
     std::string sched_type = "daily", sched_time = "02:00";
     int sched_dow = 0, sched_dom = 1;  // Monday is 0
     std::string sched_date, cron;

@@ -241,8 +241,7 @@ std::vector<std::string> sandbox_argv(const std::string& unit, const Job& job,
     command.insert(command.end(), properties.words.begin(), properties.words.end());
     for (const auto& [name, value] : environment_of(job))
         command.push_back("--setenv=" + name + "=" + value);
-    const std::string_view interpreter = JOB_INTERPS.get(job.interp);
-    command.emplace_back(interpreter.empty() ? JOB_INTERPS.get("python3") : interpreter);
+    command.emplace_back(job.interp == "sh" ? "/bin/sh" : "/usr/bin/python3");
     command.push_back(join_path(JOB_MNT_SCRIPT, script_name(job)));
     return command;
 }

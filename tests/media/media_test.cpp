@@ -39,11 +39,6 @@ TEST(Media, KindsFollowFromTheLastEnding) {
     }
 }
 
-TEST(Media, PreviewsHoldNoVideo) {
-    for (auto extension : {".pdf", ".png", ".mp3"}) EXPECT_TRUE(PREVIEW_EXTS.contains(extension));
-    for (auto extension : VIDEO_EXTS) EXPECT_FALSE(PREVIEW_EXTS.contains(extension));
-}
-
 TEST(Media, SubtitlesBecomeWebVtt) {
     EXPECT_EQ(srt_to_vtt("1\r\n00:01:02,5 --> 00:01:03,250\r\nOne, two\r1:00:00,5 00:00:00,x"),
               "WEBVTT\n\n1\n00:01:02.5 --> 00:01:03.250\nOne, two\n1:00:00,5 00:00:00,x");
