@@ -57,17 +57,18 @@ std::string below(const std::string& path, const std::string& root) {
 }
 
 struct Tree {
+    static constexpr int MOST_DEPTH = 4, MOST_IN_FOLDER = 5;
+    static constexpr size_t MOST_ROWS = 500;
     const std::string root;
-    const TreeLimits limits;
     json_array rows = {};
 
-    bool full() const { return rows.size() >= limits.rows; }
+    bool full() const { return rows.size() >= MOST_ROWS; }
 
     void visit(const std::string& path, int depth) {
-        if (depth > limits.depth || full()) return;
+        if (depth > MOST_DEPTH || full()) return;
         int shown = 0;
         for (const std::string& name : names_in(path)) {
-            if (full() || (depth > 0 && shown == limits.per_folder)) return;
+            if (full() || (depth > 0 && shown == MOST_IN_FOLDER)) return;
             const std::string inner = path.empty() ? name : path + "/" + name;
             // The datastores themselves aren't offered, only what is on them.
             if (path.empty() && root == STORAGE_ROOT && is_datastore_name(name)) {
@@ -183,8 +184,8 @@ std::optional<Room> storage_used_bytes() {
     return used;
 }
 
-json_array list_folder_tree(const std::string& root, const TreeLimits& limits) {
-    Tree tree{root_or_jail(root), limits};
+json_array list_folder_tree(const std::string& root) {
+    Tree tree{root_or_jail(root)};
     tree.visit("", 0);
     return std::move(tree.rows);
 }

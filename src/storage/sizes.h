@@ -28,12 +28,7 @@ json_array list_folders(const Owners& owners, const std::string& root = "");
 // Below the storage root, without the datastores; nothing while nobody knows.
 std::optional<Room> storage_used_bytes();
 
-struct TreeLimits {
-    int depth = 4;
-    int per_folder = 5;
-    size_t rows = 500;
-};
 // The folders that an account can be given: {path depth name}
-json_array list_folder_tree(const std::string& root = "", const TreeLimits& limits = {});
+json_array list_folder_tree(const std::string& root = "");
 
 }  // namespace zarn::storage

@@ -73,23 +73,20 @@ bool wants_json() {
     return quality_of("application/json", accept) > quality_of("text/html", accept);
 }
 
-Response show_error(int code, const std::string& title, const std::string& message,
-                    const std::string& detail) {
+Response show_error(int code, const std::string& title, const std::string& message) {
     if (wants_json()) return json_response({{"ok", false}, {"error", title}, {"code", code}}, code);
     try {
         if (waives(request(), FOR_GUESTS))
             return guest_page("GUEST_ERROR", {{"title", title}, {"msg", message}}, code);
-        return plain_page("ERRORPAGE",
-                          {{"code", code}, {"title", title}, {"msg", message}, {"detail", detail}},
-                          code);
+        return plain_page("ERRORPAGE", {{"code", code}, {"title", title}, {"msg", message}}, code);
     } catch (const std::exception&) {
         log_exception("error page render failed for %s", code);
         return Response(escape_html(format("%s — %s", code, title)), code);
     }
 }
 
-Response render_error(int code, const std::string& detail) {
-    return show_error(code, error_text(code, "t"), error_text(code, "m"), detail);
+Response render_error(int code) {
+    return show_error(code, error_text(code, "t"), error_text(code, "m"));
 }
 
 Response error_page(const HttpError& error) {

@@ -7,10 +7,9 @@
 
 namespace zarn::web {
 
-Response render_error(int code, const std::string& detail = "");
+Response render_error(int code);
 // The same in words that help more than the usual ones of this code.
-Response show_error(int code, const std::string& title, const std::string& message,
-                    const std::string& detail = "");
+Response show_error(int code, const std::string& title, const std::string& message);
 Response error_page(const HttpError& error);  // with the headers that the error carries
 Response crash_page();  // inside a catch block: logs what was caught, answers 500
 
