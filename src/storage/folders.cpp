@@ -69,18 +69,22 @@ std::vector<std::string> read_subfolders(const std::string& path) {
     return names;
 }
 
-std::vector<std::string> subfolders(const std::string& path, const struct stat& status) {
+}  // namespace
+
+std::optional<std::vector<std::string>> subfolders(const std::string& path) try {
+    const auto status = lstat_of(path);
+    if (!status || !S_ISDIR(status->st_mode)) return {};
     constexpr size_t MOST_KNOWN = 32 << 20;
     KnownFolders& known = known_folders();
     {
         std::lock_guard lock(known.lock);
         const auto found = known.folders.find(path);
-        if (found != known.folders.end() && is_same(found->second, status))
+        if (found != known.folders.end() && is_same(found->second, *status))
             return found->second.names;
     }
     auto names = read_subfolders(path);
     // A change within the clock's last tick would leave the same time.
-    if (now() - double(status.st_ctim.tv_sec) < 2) return names;
+    if (now() - double(status->st_ctim.tv_sec) < 2) return names;
     std::lock_guard lock(known.lock);
     if (known.size > MOST_KNOWN) {
         known.folders.clear();
@@ -88,11 +92,11 @@ std::vector<std::string> subfolders(const std::string& path, const struct stat& 
     }
     known.size += sizeof(Known) + path.size();
     for (const std::string& name : names) known.size += sizeof name + name.size();
-    known.folders[path] = {status.st_ino, status.st_ctim, names};
+    known.folders[path] = {status->st_ino, status->st_ctim, names};
     return names;
+} catch (const OsError&) {
+    return {};
 }
-
-}  // namespace
 
 std::string folder_move_block(const Owners& owners, const std::string& path) {
     if (path == STORAGE_ROOT || !is_real_folder(path)) return "missing";
@@ -126,20 +130,14 @@ json_array dest_folders(const std::string& chosen) {
         const auto [relative, depth] = std::move(ahead.back());
         ahead.pop_back();
         const std::string path = relative.empty() ? root : join_path(root, relative);
-        std::vector<std::string> names;
-        try {
-            const auto status = lstat_of(path);
-            if (!status || !S_ISDIR(status->st_mode)) continue;
-            names = subfolders(path, *status);
-        } catch (const OsError&) {
-            continue;  // gone, or on a disk that fails
-        }
+        auto names = subfolders(path);
+        if (!names) continue;
         list.push_back(
             {{"tok", path_token(relative)},
              {"depth", depth},
              {"name", relative.empty() ? t("storage_home") : disp(base_name(relative))}});
-        names.resize(std::min(names.size(), MOST_DESTINATIONS - list.size()));
-        for (auto name = names.rbegin(); name != names.rend(); ++name)
+        names->resize(std::min(names->size(), MOST_DESTINATIONS - list.size()));
+        for (auto name = names->rbegin(); name != names->rend(); ++name)
             ahead.push_back({relative.empty() ? *name : relative + "/" + *name, depth + 1});
     }
     return list;

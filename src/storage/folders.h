@@ -3,6 +3,7 @@
 
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "platform/json.h"
 #include "storage/ftp_accounts.h"
@@ -30,6 +31,8 @@ struct FreeFolder {
     std::optional<ClosedFolder> closed_, arriving_;
 };
 
+// The first folders in a folder that a page could show, by name; nothing for what can't be read.
+std::optional<std::vector<std::string>> subfolders(const std::string& real_path);
 // The folders below a root (by default the signed-in user's), for choosing one: tok, depth, name.
 json_array dest_folders(const std::string& root = "");
 

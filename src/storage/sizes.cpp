@@ -12,6 +12,7 @@
 #include "platform/folder.h"
 #include "platform/text.h"
 #include "storage/datastores.h"
+#include "storage/folders.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
 #include "storage/usage.h"
@@ -82,23 +83,10 @@ struct Tree {
     }
 
     std::vector<std::string> names_in(const std::string& path) const {
-        std::vector<std::pair<std::string, std::string>> keyed;
-        try {
-            const Folder folder(path.empty() ? root : join_path(root, path));
-            folder.each([&](std::string_view found, unsigned char type) {
-                const std::string name(found);
-                // An account's form would refuse other names.
-                if (type == DT_DIR && accounts::valid_folder(name) &&
-                    !is_hidden(path.empty() ? root : path, name))
-                    keyed.emplace_back(lower(name), name);
-            });
-        } catch (const OsError&) {
-            return {};  // gone, or not to be read: it has nothing to offer
-        }
-        std::stable_sort(keyed.begin(), keyed.end(),
-                         [](const auto& a, const auto& b) { return a.first < b.first; });
-        std::vector<std::string> names;
-        for (auto& item : keyed) names.push_back(std::move(item.second));
+        auto names = subfolders(path.empty() ? root : join_path(root, path))
+                         .value_or(std::vector<std::string>());
+        // An account's form would refuse other names.
+        std::erase_if(names, [](const auto& name) { return !accounts::valid_folder(name); });
         return names;
     }
 };
