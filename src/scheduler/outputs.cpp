@@ -4,7 +4,6 @@
 #include <fcntl.h>
 
 #include <algorithm>
-#include <functional>
 #include <map>
 
 #include "core/constants.h"
@@ -36,14 +35,6 @@ std::string make_output_folder(const std::string& jail, const std::string& relat
         throw QuotaExceeded("storage quota exceeded — job skipped");
     if (!is_folder(folder)) storage::make_folder(storage::Owners(), folder);
     return folder;
-}
-
-void each_file(const std::string& folder, const std::function<void(const WalkEntry&)>& work) {
-    walk_tree(folder, true, [&](const WalkEntry& entry) {
-        // Links and pipes would lead whoever opens them elsewhere, or nowhere for ever.
-        if (entry.type == DT_REG) work(entry);
-        return true;
-    });
 }
 
 // What the files will take in that folder, with those folders of theirs that it hasn't got, by the tenants
@@ -98,7 +89,9 @@ Delivered publish_outputs(const Job& job, const std::string& produced) {
         if (!rooms.emplace_back(storage::room_for(tenant)).reserve(total))
             refuse_for_quota(tenant, total);
     Delivered delivered;
-    each_file(produced, [&](const WalkEntry& file) {
+    walk_tree(produced, true, [&](const WalkEntry& file) {
+        // Links and pipes would lead whoever opens them elsewhere, or nowhere for ever.
+        if (file.type != DT_REG) return true;
         const std::string name(file.name), inside = parent_path(std::string(file.path));
         // Folders of that name may be there already, and lead elsewhere.
         const std::string folder = make_output_folder(jail, join_path(job.output, inside));
@@ -108,6 +101,7 @@ Delivered publish_outputs(const Job& job, const std::string& produced) {
         if (delivered.first.size() < MOST_NAMES)
             delivered.first.push_back(join_path(inside, stored.name));
         delivered.files++;
+        return true;
     });
     return delivered;
 }

@@ -84,7 +84,7 @@ std::string safe_entry(std::string path, const std::string& root) {
 
 bool is_hidden(const std::string& folder, std::string_view name) {
     if (name == "lost+found") return true;
-    return folder == STORAGE_ROOT && (is_system_entry(name) || is_vault_name(name));
+    return folder == STORAGE_ROOT && (SYSTEM_ENTRIES.contains(name) || is_vault_name(name));
 }
 
 void refuse_private_area(const std::string& path) {
@@ -97,12 +97,6 @@ std::string top_of(const std::string& path) {
     std::string_view below = std::string_view(path).substr(STORAGE_ROOT.size());
     while (below.starts_with('/')) below.remove_prefix(1);
     return std::string(below.substr(0, below.find('/')));
-}
-
-bool is_system_entry(std::string_view name) {
-    for (std::string_view entry : SYSTEM_ENTRIES)
-        if (entry == name) return true;
-    return false;
 }
 
 }  // namespace zarn::storage

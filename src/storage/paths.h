@@ -36,6 +36,5 @@ bool is_hidden(const std::string& folder, std::string_view name);
 void refuse_private_area(const std::string& path);
 // The entry of the storage root in which a path lies, "alice" of ".../alice/docs/a"; "" for none.
 std::string top_of(const std::string& path);
-bool is_system_entry(std::string_view name);  // of the storage root
 
 }  // namespace zarn::storage

@@ -37,7 +37,8 @@ std::vector<std::string> stored(unsigned char type) {
     std::vector<std::string> paths;
     if (!is_folder(STORAGE_ROOT)) return paths;  // a link to a disk that is away
     for (const Entry& entry : list_folder(STORAGE_ROOT))
-        if (entry.type == type && !is_system_entry(entry.name) && !is_datastore_name(entry.name))
+        if (entry.type == type && !SYSTEM_ENTRIES.contains(entry.name) &&
+            !is_datastore_name(entry.name))
             paths.push_back(join_path(STORAGE_ROOT, entry.name));
     return paths;
 }
