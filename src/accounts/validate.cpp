@@ -19,14 +19,32 @@ constexpr std::string_view ALPHANUMERIC =
     "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789";
 
 bool only(std::string_view text, std::string_view allowed, std::string_view also = "") {
-    return std::all_of(text.begin(), text.end(), [&](char c) {
-        return allowed.find(c) != allowed.npos || also.find(c) != also.npos;
-    });
+    return std::ranges::all_of(
+        text, [&](char c) { return allowed.find(c) != allowed.npos || also.find(c) != also.npos; });
 }
 
 bool is_label(std::string_view text, size_t most) {
     return !text.empty() && text.size() <= most && only(text.substr(0, 1), ALPHANUMERIC) &&
            only(text, ALPHANUMERIC, " ._-");
+}
+
+}  // namespace
+
+bool valid_username(std::string_view name) {
+    return !name.empty() && name.size() <= 32 && only(name.substr(0, 1), LOWER, "_") &&
+           only(name, LOWER, "0123456789_-");
+}
+
+bool valid_folder(std::string_view name) {
+    return is_label(name, 64);
+}
+
+bool valid_job_name(std::string_view name) {
+    return is_label(name, 48);
+}
+
+bool is_datastore_name(std::string_view name) {
+    return name.size() > 9 && name.starts_with("datastore") && only(name.substr(9), DIGITS);
 }
 
 bool is_email(std::string_view text) {
@@ -46,35 +64,14 @@ bool is_hostname(std::string_view text) {
     std::string last = labels.back();
     labels.pop_back();
     return text.size() <= 253 && !labels.empty() && last.size() >= 2 && last.size() <= 63 &&
-           only(last, LETTERS) &&
-           std::all_of(labels.begin(), labels.end(), [](const std::string& label) {
+           only(last, LETTERS) && std::ranges::all_of(labels, [](const std::string& label) {
                return !label.empty() && label.size() <= 63 && only(label, ALPHANUMERIC, "-") &&
                       label.front() != '-' && label.back() != '-';
            });
 }
 
-}  // namespace
-
-constinit const Pattern USERNAME_RE{[](std::string_view text) {
-    return !text.empty() && text.size() <= 32 && only(text.substr(0, 1), LOWER, "_") &&
-           only(text, LOWER, "0123456789_-");
-}};
-constinit const Pattern FOLDER_RE{[](std::string_view text) { return is_label(text, 64); }};
-constinit const Pattern JOB_NAME_RE{[](std::string_view text) { return is_label(text, 48); }};
-constinit const Pattern EMAIL_RE{is_email};
-constinit const Pattern HOSTNAME_RE{is_hostname};
-constinit const Pattern DS_RE{[](std::string_view text) {
-    return text.size() > 9 && text.starts_with("datastore") && only(text.substr(9), DIGITS);
-}};
-
-bool valid_username(std::string_view name) {
-    return USERNAME_RE.matches(name);
-}
-bool valid_folder(std::string_view name) {
-    return FOLDER_RE.matches(name);
-}
 bool valid_email(std::string_view address) {
-    return EMAIL_RE.matches(trim(address));
+    return is_email(trim(address));
 }
 
 bool valid_folder_path(std::string_view path) {
@@ -82,13 +79,12 @@ bool valid_folder_path(std::string_view path) {
     while (trimmed.starts_with('/')) trimmed.erase(0, 1);
     while (trimmed.ends_with('/')) trimmed.pop_back();
     auto parts = split(trimmed, "/");
-    return parts.size() <= MAX_FOLDER_DEPTH &&
-           std::all_of(parts.begin(), parts.end(), valid_folder);
+    return parts.size() <= MAX_FOLDER_DEPTH && std::ranges::all_of(parts, valid_folder);
 }
 
 bool valid_password(std::string_view password) {
-    return !password.empty() && std::none_of(password.begin(), password.end(),
-                                             [](unsigned char c) { return c < 32 || c == 127; });
+    return !password.empty() &&
+           std::ranges::none_of(password, [](unsigned char c) { return c < 32 || c == 127; });
 }
 
 std::optional<std::string> password_policy_error(std::string_view password) {

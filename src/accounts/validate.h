@@ -10,18 +10,6 @@
 
 namespace zarn::accounts {
 
-// Says whether a whole text has the form that stands beside the name: USERNAME_RE.matches(name).
-struct Pattern {
-    bool (*matches)(std::string_view text);
-};
-
-extern const Pattern USERNAME_RE;  // ^[a-z_][a-z0-9_-]{0,31}$
-extern const Pattern FOLDER_RE;    // ^[A-Za-z0-9][A-Za-z0-9 ._-]{0,63}$
-extern const Pattern JOB_NAME_RE;  // ^[A-Za-z0-9][A-Za-z0-9 ._-]{0,47}$
-extern const Pattern EMAIL_RE;     // one "@", a dot inside the domain; no blanks, quotes, <, >, =
-extern const Pattern HOSTNAME_RE;  // labels and dots, 253 characters, a last label of letters
-extern const Pattern DS_RE;        // ^datastore(\d+)$
-
 // The host's own users, which no account may be called.
 inline constexpr TextSet RESERVED_ACCOUNTS{
     "backup", "ftp",  "irc",   "sync",     "daemon",  "mail",     "lp",   "messagebus",
@@ -30,10 +18,17 @@ inline constexpr TextSet RESERVED_ACCOUNTS{
 
 constexpr int MIN_PASSWORD_LEN = 8;
 
-bool valid_username(std::string_view name);     // of tenants and FTP accounts
-bool valid_folder(std::string_view name);       // one name
+bool valid_username(
+    std::string_view name);                // ^[a-z_][a-z0-9_-]{0,31}$, of tenants and FTP accounts
+bool valid_folder(std::string_view name);  // ^[A-Za-z0-9][A-Za-z0-9 ._-]{0,63}$
 bool valid_folder_path(std::string_view path);  // up to 8 of them; never climbs
-bool valid_email(std::string_view address);
+bool valid_job_name(std::string_view name);     // ^[A-Za-z0-9][A-Za-z0-9 ._-]{0,47}$
+bool is_datastore_name(std::string_view name);  // ^datastore(\d+)$
+bool is_hostname(
+    std::string_view text);  // labels and dots, 253 characters, a last label of letters
+bool is_email(
+    std::string_view text);  // one "@", a dot inside the domain; no blanks, quotes, <, >, =
+bool valid_email(std::string_view address);  // the same with blanks around it
 bool valid_password(std::string_view password);
 std::optional<std::string> password_policy_error(std::string_view password);
 

@@ -7,7 +7,6 @@
 #include <optional>
 #include <vector>
 
-#include "accounts/validate.h"
 #include "core/constants.h"
 #include "core/show.h"
 #include "media/kinds.h"
@@ -19,6 +18,7 @@
 #include "platform/router.h"
 #include "platform/silent_disks.h"
 #include "platform/text.h"
+#include "storage/datastores.h"
 #include "storage/owners.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
@@ -110,7 +110,7 @@ class Rows {
             ::fstatat(open_.fd(), item.name.c_str(), &status, AT_SYMLINK_NOFOLLOW);
         const std::string_view kind = item.is_dir ? "dir" : media::file_kind(item.name);
         const bool datastore =
-            item.is_dir && folder_ == STORAGE_ROOT && accounts::DS_RE.matches(item.name);
+            item.is_dir && folder_ == STORAGE_ROOT && storage::is_datastore_name(item.name);
         const bool locked =
             datastore ||
             (item.is_dir && (owners_.is_account_root(path) || owners_.is_tenant_home(path)));

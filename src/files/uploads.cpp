@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "accounts/validate.h"
 #include "core/constants.h"
 #include "platform/log.h"
 #include "platform/text.h"
+#include "storage/datastores.h"
 #include "storage/folders.h"
 #include "storage/ownership.h"
 #include "storage/path_tokens.h"
@@ -94,7 +94,7 @@ Outcome place(FilePart part, storage::Reservation& room) {
         if (std::string clean = storage::upload_name(each); !clean.empty())
             folders.push_back(clean);
 
-    if (!folders.empty() && base == STORAGE_ROOT && accounts::DS_RE.matches(folders[0]))
+    if (!folders.empty() && base == STORAGE_ROOT && storage::is_datastore_name(folders[0]))
         return {false, "That name is reserved for storage datastores."};
     const std::string folder = storage::safe_subpath(join(folders, "/"), base);
     if (name.empty()) return {false, "Invalid file name."};

@@ -83,7 +83,7 @@ std::optional<int> addr_family(std::string_view text) {
 }
 
 bool valid_hostname(std::string_view name) {
-    return accounts::HOSTNAME_RE.matches(trim(name));
+    return accounts::is_hostname(trim(name));
 }
 
 bool valid_host_or_ip(std::string_view text) {

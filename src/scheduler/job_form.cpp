@@ -206,7 +206,7 @@ void read_form(Job& job) {
     const bool was_over = !job.id.empty() && is_over(job);
     const std::string jail = storage::owner_jail(job.owner);
     job.name = sent("name");
-    if (!accounts::JOB_NAME_RE.matches(job.name)) throw Refused{t("sch_name_bad")};
+    if (!accounts::valid_job_name(job.name)) throw Refused{t("sch_name_bad")};
     job.interp = request().form().get("interp");
     if (job.interp != "sh") job.interp = "python3";
     if (request().form().get("kind") == "file")

@@ -14,7 +14,6 @@
 #include <thread>
 
 #include "accounts/users.h"
-#include "accounts/validate.h"
 #include "core/constants.h"
 #include "platform/clock.h"
 #include "platform/files.h"
@@ -92,10 +91,6 @@ bool is_link(const std::string& path) {
 }
 
 }  // namespace
-
-bool is_datastore_name(std::string_view name) {
-    return accounts::DS_RE.matches(name);
-}
 
 bool is_datastore_path(std::string_view path) {
     return parent_path(path) == STORAGE_ROOT && is_datastore_name(base_name(path));

@@ -7,6 +7,8 @@
 #include <string>
 #include <vector>
 
+#include "accounts/validate.h"
+
 namespace zarn::storage {
 
 struct Datastore {
@@ -67,7 +69,7 @@ bool comes_soon(const std::string& real_path);
 void start_disk_watch();
 void watch_disks();  // one look
 
-bool is_datastore_name(std::string_view name);
+using accounts::is_datastore_name;
 bool is_datastore_path(std::string_view path);  // where one is mounted, or could be
 
 }  // namespace zarn::storage
