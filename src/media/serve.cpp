@@ -2,6 +2,8 @@
 
 #include <fcntl.h>
 
+#include <algorithm>
+
 #include "core/constants.h"
 #include "core/show.h"
 #include "media/cast_tokens.h"
@@ -52,17 +54,11 @@ std::string authorized_media_path(const std::string& token, const char* kind) {
     }
 }
 
-bool is_digit(char c) {
-    return c >= '0' && c <= '9';
-}
-
-// Whether a time such as "00:01:02,250" begins at `at`.
-bool is_time(std::string_view text, size_t at) {
-    constexpr std::string_view FORM = "00:00:00,0";
-    if (text.size() - at < FORM.size()) return false;
-    for (size_t i = 0; i < FORM.size(); i++)
-        if (FORM[i] == '0' ? !is_digit(text[at + i]) : text[at + i] != FORM[i]) return false;
-    return true;
+// Such as "00:01:02,2".
+bool is_time(std::string_view text) {
+    return std::ranges::equal(text, std::string_view("00:00:00,0"), [](char c, char form) {
+        return form == '0' ? c >= '0' && c <= '9' : c == form;
+    });
 }
 
 }  // namespace
@@ -118,7 +114,7 @@ std::string srt_to_vtt(std::string_view text) {
     const std::string lines = replace_all(replace_all(text, "\r\n", "\n"), "\r", "\n");
     std::string vtt = "WEBVTT\n\n" + lines;
     for (size_t comma = vtt.find(','); comma != vtt.npos; comma = vtt.find(',', comma + 1))
-        if (comma >= 8 && is_time(vtt, comma - 8)) vtt[comma] = '.';
+        if (comma >= 8 && is_time(std::string_view(vtt).substr(comma - 8, 10))) vtt[comma] = '.';
     return vtt;
 }
 
