@@ -173,6 +173,11 @@ std::string cut(std::string_view text, size_t characters) {
     return std::string(text.substr(0, i));
 }
 
+std::string last_characters(const std::string& text, size_t most) {
+    const size_t size = length(text);
+    return size > most ? text.substr(cut(text, size - most).size()) : text;
+}
+
 std::string valid_utf8(std::string_view text) {
     std::string out;
     out.reserve(text.size());

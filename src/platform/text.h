@@ -26,6 +26,7 @@ std::string lower(std::string_view text);  // Unicode lower case
 std::string nfkd(std::string_view text);   // compatibility decomposition
 size_t length(std::string_view text);      // in characters; a stray byte counts as one
 std::string cut(std::string_view text, size_t characters);
+std::string last_characters(const std::string& text, size_t most);
 std::string valid_utf8(std::string_view text);  // bad bytes replaced by U+FFFD
 
 // With escapes for whatever a reader, a terminal included, could take for the end of a line or a

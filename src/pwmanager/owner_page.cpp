@@ -2,6 +2,7 @@
 
 #include <qrcodegen/qrcodegen.hpp>
 
+#include "accounts/links.h"
 #include "accounts/passwords.h"
 #include "accounts/validate.h"
 #include "host/public_dl.h"
@@ -75,9 +76,7 @@ std::string server_address() {
     std::string address = request().root_url();
     address.pop_back();
     if (!host::public_dl_enabled()) return address;
-    const std::string name = request().host_name();
-    return format(name.find(':') == name.npos ? "https://%s:%d" : "https://[%s]:%d", name,
-                  host::public_dl_port());
+    return accounts::base_for(request().host_name(), host::public_dl_port());
 }
 
 json_array devices_of(const Account& account) {

@@ -44,11 +44,6 @@ void didnt_leave(const std::string& owner, const std::string& job_id) {
     sent_mails().jobs[owner].erase(job_id);
 }
 
-std::string last_characters(const std::string& text, size_t most) {
-    const size_t size = length(text);
-    return size > most ? text.substr(cut(text, size - most).size()) : text;
-}
-
 }  // namespace
 
 void notify_job_failure(const Job& job, const JobRun& run) {

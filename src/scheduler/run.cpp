@@ -208,9 +208,7 @@ void check_sandbox() {
 void add_line(std::string& log, const std::string& text) {
     const std::string line = "\n[scheduler] " + text + "\n";
     const size_t room = JOB_LOG_MAX - std::min<size_t>(JOB_LOG_MAX, length(line));
-    if (const size_t size = length(log); size > room)
-        log = log.substr(cut(log, size - room).size());
-    log += line;
+    log = last_characters(log, room) + line;
 }
 
 std::string transferred(const Job& job, const Delivered& delivered) {

@@ -7,20 +7,13 @@
 #include "platform/log.h"
 #include "platform/router.h"
 #include "update/installer.h"
-#include "web/csrf.h"
 #include "web/pages.h"
 
 namespace zarn::update {
 
 Response update_page() {
     if (!accounts::is_admin()) return redirect(url_for("index"));
-    return web::page("UPDATE_PAGE", {{"cur", APP_VERSION},
-                                     {"new", CONFIG.text("update_latest")},
-                                     {"notes", CONFIG.text("update_notes")},
-                                     {"avail", update_available()},
-                                     {"mand", update_mandatory()},
-                                     {"tried", update_tried()},
-                                     {"csrf", web::csrf_token()}});
+    return web::update_page();
 }
 
 Response update_skip() {

@@ -18,22 +18,22 @@ bool update_gate_active() {
            update_mandatory();
 }
 
-Response update_gate(int status) {
+}  // namespace
+
+Response update_page(int status) {
     return plain_page("UPDATE_PAGE",
                       {{"cur", APP_VERSION},
                        {"new", CONFIG.text("update_latest")},
                        {"notes", CONFIG.text("update_notes")},
-                       {"avail", true},
+                       {"avail", update_available()},
                        {"mand", update_mandatory()},
                        {"tried", update_tried()},
                        {"csrf", csrf_token()}},
                       status);
 }
 
-}  // namespace
-
 Response page(const std::string& name, json_object values, int status) {
-    return update_gate_active() ? update_gate(status) : plain_page(name, std::move(values), status);
+    return update_gate_active() ? update_page(status) : plain_page(name, std::move(values), status);
 }
 
 Response plain_page(const std::string& name, json_object values, int status) {

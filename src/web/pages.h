@@ -15,6 +15,9 @@ Response page(const std::string& name, json_object values = {}, int status = 200
 // The same without the update's precedence: for error pages.
 Response plain_page(const std::string& name, json_object values, int status);
 
+// The page on which an administrator installs an update.
+Response update_page(int status = 200);
+
 // In the shell for guests, which asks for nothing but the page itself.
 Response guest_page(const std::string& name, json_object values, int status = 200);
 
