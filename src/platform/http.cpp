@@ -1,6 +1,7 @@
 #include "platform/http.h"
 
 #include <algorithm>
+#include <boost/beast/core/string.hpp>
 
 #include "platform/crypto.h"
 #include "platform/errors.h"
@@ -9,19 +10,12 @@
 namespace zarn {
 namespace {
 
+namespace beast = boost::beast;
+
 constexpr size_t MOST_SESSION = 4000;  // leaves room for the cookie's name and attributes
 constexpr int64_t SESSION_LIFETIME = 30 * 86400;
 constexpr const char* FLASHES = "_flashes";
 constexpr const char* PERMANENT = "_permanent";
-
-char lower_ascii(char c) {
-    return c >= 'A' && c <= 'Z' ? char(c + 32) : c;
-}
-
-bool same_name(std::string_view a, std::string_view b) {
-    return std::equal(a.begin(), a.end(), b.begin(), b.end(),
-                      [](char x, char y) { return lower_ascii(x) == lower_ascii(y); });
-}
 
 // Whatever breaks a line could add a header of its own.
 void check_field(std::string_view name, std::string_view value) {
@@ -95,17 +89,17 @@ void Headers::set_default(std::string name, std::string value) {
 }
 
 void Headers::remove(std::string_view name) {
-    std::erase_if(fields_, [&](const Field& field) { return same_name(field.first, name); });
+    std::erase_if(fields_, [&](const Field& field) { return beast::iequals(field.first, name); });
 }
 
 bool Headers::has(std::string_view name) const {
     return std::any_of(fields_.begin(), fields_.end(),
-                       [&](const Field& field) { return same_name(field.first, name); });
+                       [&](const Field& field) { return beast::iequals(field.first, name); });
 }
 
 std::string Headers::get(std::string_view name, std::string_view fallback) const {
     for (auto& field : fields_)
-        if (same_name(field.first, name)) return field.second;
+        if (beast::iequals(field.first, name)) return field.second;
     return std::string(fallback);
 }
 
@@ -222,7 +216,7 @@ Request::Request(RequestHead head, BodyReader body, std::function<bool()> hung_u
 
 std::string Request::cookie(std::string_view name) const {
     for (auto& [field, value] : headers.fields()) {
-        if (!same_name(field, "cookie")) continue;
+        if (!beast::iequals(field, "cookie")) continue;
         for (const std::string& item : split(value, ";")) {
             size_t equals = item.find('=');
             if (equals != item.npos && trim(item.substr(0, equals)) == name)
