@@ -137,7 +137,7 @@ void ensure_nologin_shell() {
         const auto lines = lines_of(text);
         std::string missing;
         for (const char* shell : {NOLOGIN, "/sbin/nologin"})
-            if (std::find(lines.begin(), lines.end(), shell) == lines.end())
+            if (std::ranges::find(lines, shell) == lines.end())
                 missing += std::string(shell) + "\n";
         if (missing.empty()) return;
         // A last line without an end would swallow the first new one.

@@ -198,7 +198,7 @@ std::vector<std::string> living_in(const Owners& owners, const std::string& fold
     for (const auto& account : owners.accounts())
         if (account.has_unix_user && is_within(account.real_home, folder))
             names.push_back(account.name);
-    std::sort(names.begin(), names.end());
+    std::ranges::sort(names);
     return names;
 }
 

@@ -59,7 +59,7 @@ bool is_on_page(const std::string& tenant) {
 
 json_array list_tenants() {
     auto names = accounts::tenant_names();
-    std::sort(names.begin(), names.end());
+    std::ranges::sort(names);
     const storage::Owners owners;
     const auto usage = storage::usage_of_users(names, storage::A_MOMENT);
     json_array rows;

@@ -78,8 +78,8 @@ void init_db() {
         d.script(SCHEMA);
         for (auto& late : LATE_COLUMNS) {
             auto columns = d.all(format("PRAGMA table_info(%s)", late.table));
-            if (std::none_of(columns.begin(), columns.end(),
-                             [&](Row& row) { return row["name"].text() == late.name; }))
+            if (std::ranges::none_of(columns,
+                                     [&](Row& row) { return row["name"].text() == late.name; }))
                 d.run(format("ALTER TABLE %s ADD COLUMN %s %s", late.table, late.name, late.type));
         }
     });

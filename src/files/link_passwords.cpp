@@ -50,8 +50,7 @@ std::optional<Response> refuse_guest(const UploadLink& link) {
 std::optional<std::string> uplink_pw_policy_error(const std::string& password) {
     if (auto problem = accounts::password_policy_error(password)) return problem;
     // The guest's page sends it in a header, which carries nothing else.
-    const bool ascii =
-        std::all_of(password.begin(), password.end(), [](unsigned char c) { return c < 0x80; });
+    const bool ascii = std::ranges::all_of(password, [](unsigned char c) { return c < 0x80; });
     return ascii ? std::nullopt : std::optional(t("ul_pw_ascii"));
 }
 

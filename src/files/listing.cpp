@@ -74,7 +74,7 @@ std::vector<Item> items_of(const std::string& folder, const Folder& open, size_t
         leave_out(2 * MOST_ROWS);
     });
     leave_out(MOST_ROWS);
-    std::stable_sort(items.begin(), items.end(), comes_first);
+    std::ranges::stable_sort(items, comes_first);
     // A row names its path several times. One of 4 KB takes the room of 30.
     const size_t below = storage::rel_path(folder).size();
     size_t room = MOST_ROWS, shown = 0;
@@ -180,8 +180,8 @@ json_array list_entries(const std::string& folder, size_t* left_out) {
 }
 
 int64_t count_selectable(const json_array& entries) {
-    return std::count_if(entries.begin(), entries.end(),
-                         [](const json& entry) { return !truthy(member(entry, "locked")); });
+    return std::ranges::count_if(
+        entries, [](const json& entry) { return !truthy(member(entry, "locked")); });
 }
 
 std::string shown_size(const struct stat& status) {

@@ -16,7 +16,7 @@ constexpr size_t LONGEST_ENTRY = 43;
 
 // It ends up in files of the host: a line break in there would be a command.
 bool is_zone(std::string_view name) {
-    return !name.empty() && name.size() <= 15 && std::all_of(name.begin(), name.end(), [](char c) {
+    return !name.empty() && name.size() <= 15 && std::ranges::all_of(name, [](char c) {
         return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
                c == '.' || c == '_' || c == '-';
     });

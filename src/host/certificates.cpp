@@ -180,7 +180,7 @@ std::string active_cert_path() {
     if (!is_folder(LIVE)) return "";
     std::vector<std::string> names;
     for (const Entry& entry : list_folder(LIVE)) names.push_back(entry.name);
-    std::sort(names.begin(), names.end());
+    std::ranges::sort(names);
     for (const std::string& name : names)
         if (const std::string chain = join_path(LIVE, name) + "/fullchain.pem"; exists(chain))
             return chain;
@@ -300,7 +300,7 @@ void migrate_le_renewals(const std::string& folder) {
             const auto standalone = [&](const std::string& line) {
                 return is(line, "authenticator") && line.find("standalone") != line.npos;
             };
-            if (std::none_of(lines.begin(), lines.end(), standalone)) continue;
+            if (std::ranges::none_of(lines, standalone)) continue;
             std::erase_if(lines, [&](const std::string& line) { return is(line, "webroot_path"); });
             std::string text;
             for (const std::string& line : lines) {

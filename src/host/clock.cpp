@@ -41,7 +41,7 @@ std::map<std::string, std::vector<std::string>> read_zones() {
             if (entry.type != DT_DIR && is_file(join_path(folder, name))) locations.push_back(name);
             return true;
         });
-        std::sort(locations.begin(), locations.end());
+        std::ranges::sort(locations);
         if (!locations.empty()) areas[std::string(area)] = std::move(locations);
     }
     return areas;

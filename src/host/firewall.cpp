@@ -237,7 +237,7 @@ std::string fw_apply_with_deadman(const List& entries, const std::string& client
                                   std::chrono::seconds time_to_confirm) {
     List list = entries;
     const auto own = fw_normalize(client);
-    if (own && std::find(list.begin(), list.end(), *own) == list.end()) list.push_back(*own);
+    if (own && std::ranges::find(list, *own) == list.end()) list.push_back(*own);
 
     std::lock_guard guard(state().lock);
     const Rules rules = allow_only(list);

@@ -59,7 +59,7 @@ std::vector<std::string> ipv6_keys() {
         if_nameindex(), if_freenameindex);
     for (auto at = all.get(); at && at->if_name; at++) interfaces.push_back(at->if_name);
     if (interfaces.empty()) interfaces = {"lo"};
-    std::sort(interfaces.begin(), interfaces.end());
+    std::ranges::sort(interfaces);
     interfaces.insert(interfaces.begin(), {"all", "default"});
     for (std::string& name : interfaces)
         name = "net.ipv6.conf." + replace_all(name, ".", "/") + ".disable_ipv6";

@@ -71,7 +71,7 @@ std::string rules_for(int family, const std::vector<std::string>& networks) {
 // too.
 std::vector<std::string> filter_table(const std::string& rules) {
     const std::vector<std::string> lines = split(rules, "\n");
-    const auto begin = std::find(lines.begin(), lines.end(), "*filter");
+    const auto begin = std::ranges::find(lines, "*filter");
     const auto end = std::find(begin, lines.end(), "COMMIT");
     return end == lines.end() ? std::vector<std::string>() : std::vector(begin, end + 1);
 }

@@ -50,7 +50,7 @@ void drop_oldest_of(const std::string& owner) {
     std::vector<std::pair<double, std::string>> own;
     for (const auto& [token, entry] : table.tokens)
         if (entry.grant.owner == owner) own.emplace_back(entry.exp, token);
-    std::sort(own.begin(), own.end());
+    std::ranges::sort(own);
     for (size_t i = 0; i + MOST_OF_ONE_USER < own.size(); i++) table.tokens.erase(own[i].second);
 }
 

@@ -46,21 +46,18 @@ Subtitles::Subtitles(const std::string& folder, const std::vector<std::string>& 
         } catch (const ValueError&) {  // a link that leads elsewhere
         }
     }
-    std::sort(files_.begin(), files_.end(),
-              [](const File& a, const File& b) { return a.stem < b.stem; });
+    std::ranges::sort(files_, {}, &File::stem);
 }
 
 std::vector<Subtitle> Subtitles::of(const std::string& film) {
     const std::string stem = stem_of(film);
-    auto file = std::lower_bound(files_.begin(), files_.end(), stem,
-                                 [](const File& a, const std::string& b) { return a.stem < b; });
+    auto file = std::ranges::lower_bound(files_, stem, {}, &File::stem);
     std::vector<const File*> own;
     for (; file != files_.end() && file->stem.starts_with(stem) && left_; ++file) {
         own.push_back(&*file);
         left_ -= std::min(left_, room_of(file->path));
     }
-    std::sort(own.begin(), own.end(),
-              [](const File* a, const File* b) { return a->position < b->position; });
+    std::ranges::sort(own, {}, &File::position);
     std::vector<Subtitle> found;
     for (const File* one : own)
         found.push_back(subtitle(one->path, std::string_view(one->stem).substr(stem.size())));
@@ -95,7 +92,7 @@ std::vector<Subtitle> subtitles_beside(const std::string& film, bool others) {
     } catch (const OsError&) {
         return {};  // the film plays without them
     }
-    std::sort(names.begin(), names.end());
+    std::ranges::sort(names);
     Subtitles subtitles(parent_path(film), names);
     return others ? subtitles.all(film) : subtitles.of(film);
 }

@@ -255,7 +255,7 @@ void Request::read_form() {
             MOST_FORM);
     if (type == "application/x-www-form-urlencoded") {
         const std::string body = take_text(MOST_FORM);
-        if (size_t(std::count(body.begin(), body.end(), '&')) > MOST_FIELDS) fail(413);
+        if (size_t(std::ranges::count(body, '&')) > MOST_FIELDS) fail(413);
         form_ = Values::parse(body);
     }
     form_read_ = true;

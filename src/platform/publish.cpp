@@ -240,11 +240,10 @@ class Copy {
     const Folder& folder() const { return target_; }  // which holds the copy under its old name
 
     void remove_source() {
-        std::sort(marks_.begin(), marks_.end());
+        std::ranges::sort(marks_);
         auto copied = [&](const struct stat& status) {
             // A folder stays by itself when anything in it does.
-            return S_ISDIR(status.st_mode) ||
-                   std::binary_search(marks_.begin(), marks_.end(), mark_of(status));
+            return S_ISDIR(status.st_mode) || std::ranges::binary_search(marks_, mark_of(status));
         };
         if (!remove(from_, name_, copied))
             log_warning(

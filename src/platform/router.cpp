@@ -68,7 +68,7 @@ std::vector<Part> parse_rule(const std::string& rule) {
 bool is_number(std::string_view text) {
     const auto digit = [](char c) { return c >= '0' && c <= '9'; };
     // parse_int saturates; a number beyond its range names nothing here.
-    return std::all_of(text.begin(), text.end(), digit) && parse_int(text) != INT64_MAX;
+    return std::ranges::all_of(text, digit) && parse_int(text) != INT64_MAX;
 }
 
 std::optional<PathVariables> match(const std::vector<Part>& parts, std::string_view path) {
@@ -214,7 +214,7 @@ std::optional<std::string> fill_rule(const Rule& rule, std::vector<Headers::Fiel
             continue;
         }
         const auto named = [&](const Headers::Field& value) { return value.first == part.text; };
-        const auto value = std::find_if(values.begin(), values.end(), named);
+        const auto value = std::ranges::find_if(values, named);
         if (value == values.end()) return {};
         path += percent_encode(value->second, part.kind == Part::rest ? "/=" : "=");
         values.erase(value);
@@ -297,7 +297,7 @@ bool has_gate(const std::string& endpoint, Gate gate) {
     const auto rule = table->by_endpoint.find(endpoint);
     if (rule == table->by_endpoint.end()) return false;
     const std::vector<Gate>& gates = rule->second->route.gates;
-    return std::find(gates.begin(), gates.end(), gate) != gates.end();
+    return std::ranges::find(gates, gate) != gates.end();
 }
 
 std::string rule_of(const Request& request) {

@@ -129,7 +129,7 @@ std::string visible_host(const RequestHead& head) {
 }
 
 bool is_host(std::string_view host) {
-    return std::all_of(host.begin(), host.end(), [](unsigned char c) {
+    return std::ranges::all_of(host, [](unsigned char c) {
         return isalnum(c) || c == '.' || c == '-' || c == '_' || c == ':' || c == '[' || c == ']';
     });
 }

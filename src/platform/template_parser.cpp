@@ -47,7 +47,7 @@ class Lexer {
   private:
     std::string_view take(size_t size) {
         auto taken = rest_.substr(0, size);
-        place_.line += int(std::count(taken.begin(), taken.end(), '\n'));
+        place_.line += int(std::ranges::count(taken, '\n'));
         rest_.remove_prefix(taken.size());
         return taken;
     }
@@ -331,8 +331,7 @@ class Parser {
 
     ExpressionPtr chain(ExpressionPtr (Parser::*operand)(), std::vector<std::string_view> symbols) {
         auto left = (this->*operand)();
-        while (token().kind == Token::SYMBOL &&
-               std::count(symbols.begin(), symbols.end(), token().text)) {
+        while (token().kind == Token::SYMBOL && std::ranges::count(symbols, token().text)) {
             auto operation = find_operator(expect(Token::SYMBOL));
             left = operate(operation, std::move(left), (this->*operand)());
         }

@@ -381,8 +381,7 @@ std::string fill(std::string_view text,
         if (close == text.npos) break;
         out += text.substr(0, open);
         std::string_view name = text.substr(open + 1, close - open - 1);
-        auto value =
-            std::find_if(values.begin(), values.end(), [&](auto& v) { return v.first == name; });
+        auto value = std::ranges::find_if(values, [&](auto& v) { return v.first == name; });
         if (value != values.end()) {
             out += value->second;
             text.remove_prefix(close + 1);

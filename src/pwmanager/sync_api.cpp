@@ -32,7 +32,7 @@ void refuse_locked(const web::Claim& claim) {
 
 bool is_utf8(const std::string& text) {
     const auto ascii = [](char letter) { return uint8_t(letter) < 0x80; };
-    return std::all_of(text.begin(), text.end(), ascii) || valid_utf8(text) == text;
+    return std::ranges::all_of(text, ascii) || valid_utf8(text) == text;
 }
 
 // Of at most that many bytes, which are a few fields. What is no JSON object counts as an empty one.

@@ -55,7 +55,7 @@ std::pair<json_array, std::string> accounts_and_files() {
                         {"size_h", held.known ? human(held.room) : "—"},
                         {"owner", or_dash(json(tenant))}});
     }
-    std::stable_sort(rows.begin(), rows.end(), [](const json_object& a, const json_object& b) {
+    std::ranges::stable_sort(rows, [](const json_object& a, const json_object& b) {
         return a.at("files").as_uint64() > b.at("files").as_uint64();
     });
     return {json_array(rows.begin(), rows.end()), number(sizes[0])};
@@ -116,15 +116,15 @@ json_array by_browser(const json_array& events) {
     for (const json& event : events) {
         std::string name = split(text_of(member(event, "device")), " · ")[0];
         if (name.empty()) name = "Unknown";
-        const auto known = std::find_if(counts.begin(), counts.end(),
-                                        [&](const auto& item) { return item.first == name; });
+        const auto known =
+            std::ranges::find_if(counts, [&](const auto& item) { return item.first == name; });
         if (known == counts.end())
             counts.emplace_back(name, 1);
         else
             known->second++;
     }
-    std::stable_sort(counts.begin(), counts.end(),
-                     [](const auto& a, const auto& b) { return a.second > b.second; });
+    std::ranges::stable_sort(counts,
+                             [](const auto& a, const auto& b) { return a.second > b.second; });
     counts.resize(std::min(counts.size(), BROWSERS));
     json_array rows;
     for (const auto& [name, count] : counts) rows.push_back({{"name", name}, {"count", count}});

@@ -87,9 +87,8 @@ std::string trouble_with_output(const Job& job) {
 json_array folders_for(const Job& job) {
     json_array folders = storage::dest_folders(storage::owner_jail(job.owner));
     const std::string own = storage::path_token(job.output);
-    const bool listed = std::any_of(folders.begin(), folders.end(), [&](const json& folder) {
-        return text_of(member(folder, "tok")) == own;
-    });
+    const bool listed = std::ranges::any_of(
+        folders, [&](const json& folder) { return text_of(member(folder, "tok")) == own; });
     if (own.empty() || listed) return folders;
     const std::string trouble = trouble_with_output(job);
     const std::string name =

@@ -127,8 +127,7 @@ void sched_tick() {
     const auto turn = [&](const Job& job) {
         return std::pair(served.contains(job.owner), job.next_run);
     };
-    std::stable_sort(due.begin(), due.end(),
-                     [&](const Job& a, const Job& b) { return turn(a) < turn(b); });
+    std::ranges::stable_sort(due, {}, turn);
     for (const Job& job : due)
         if (start_due(job, time) == Slot::none_free) return;
 }

@@ -43,7 +43,7 @@ bool is_stuck(const Run& run) {
 
 int first_free(const std::map<std::string, Run>& jobs) {
     for (int slot = 0;; slot++)
-        if (std::none_of(jobs.begin(), jobs.end(), [&](const auto& job) {
+        if (std::ranges::none_of(jobs, [&](const auto& job) {
                 return job.second.slot == slot && !is_stuck(job.second);
             }))
             return slot;

@@ -189,7 +189,7 @@ std::vector<std::pair<std::string, std::string>> job_libs_list() {
     } catch (const OsError&) {
         return {};  // none are installed
     }
-    std::sort(names.begin(), names.end());
+    std::ranges::sort(names);
     std::vector<std::pair<std::string, std::string>> libs;
     for (const std::string& name : names) {
         if (!name.ends_with(METADATA)) continue;

@@ -126,9 +126,7 @@ std::vector<Datastore> configured_datastores() {
         }
         stores.push_back(std::move(store));
     }
-    std::stable_sort(stores.begin(), stores.end(), [](const Datastore& a, const Datastore& b) {
-        return number_of(a) < number_of(b);
-    });
+    std::ranges::stable_sort(stores, {}, number_of);
     return stores;
 }
 

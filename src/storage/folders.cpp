@@ -63,7 +63,7 @@ std::vector<std::string> read_subfolders(const std::string& path) {
         keep_first(2 * MOST_DESTINATIONS);
     });
     keep_first(MOST_DESTINATIONS);
-    std::sort(keyed.begin(), keyed.end());
+    std::ranges::sort(keyed);
     std::vector<std::string> names;
     for (auto& item : keyed) names.push_back(std::move(item.second));
     return names;

@@ -56,8 +56,8 @@ void refuse_while_in_use(const std::vector<const FtpAccount*>& accounts, bool bu
     for (const FtpAccount* account : accounts) users.insert(account->uid);
     for (const Process& process : processes_of(users)) {
         if (but_sessions && process.is_session()) continue;
-        const auto account = std::find_if(accounts.begin(), accounts.end(),
-                                          [&](auto* each) { return each->uid == process.user; });
+        const auto account =
+            std::ranges::find_if(accounts, [&](auto* each) { return each->uid == process.user; });
         throw AccountError(At::user,
                            format("user %s is signed in (%s, process %d). %s", (*account)->name,
                                   process.program, process.id,

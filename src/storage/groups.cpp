@@ -94,8 +94,8 @@ int migrate_tenant_groups() {
     for (auto& home : homes) {
         auto& names = accounts[home];
         auto tenant = owners.owning_tenant_of(home);
-        auto wanted = ensure_tenant_group(
-            tenant.empty() ? *std::min_element(names.begin(), names.end()) : tenant);
+        auto wanted =
+            ensure_tenant_group(tenant.empty() ? *std::ranges::min_element(names) : tenant);
         if (wanted == FTP_GROUP) continue;
         for (auto& name : names) {
             if (acct_group(name) == wanted) continue;
@@ -113,7 +113,7 @@ int migrate_tenant_groups() {
     if (moved)
         log_warning("group migration: moved %d FTP account(s) into per-tenant groups", moved);
     if (failed.empty()) return moved;
-    std::sort(failed.begin(), failed.end());
+    std::ranges::sort(failed);
     throw std::runtime_error(
         format("group migration incomplete: %d account(s) still in the shared group (%s)",
                failed.size(), join(failed, ", ")));

@@ -113,7 +113,7 @@ std::vector<std::string> read_userlist() {
 void userlist_add(const std::string& username) {
     std::lock_guard lock(userlist_lock);
     auto names = read_userlist();
-    if (std::find(names.begin(), names.end(), username) != names.end()) return;
+    if (std::ranges::find(names, username) != names.end()) return;
     names.push_back(username);
     write_userlist(names);
 }
@@ -218,7 +218,7 @@ std::vector<std::string> Owners::accounts_under(const std::string& path) const {
     std::vector<std::string> names;
     for (auto& [home, name] : found_->account_homes)
         if (home.starts_with(prefix)) names.push_back(name);
-    std::sort(names.begin(), names.end());
+    std::ranges::sort(names);
     return names;
 }
 

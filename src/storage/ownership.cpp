@@ -28,7 +28,7 @@ namespace {
 // Whether somebody of another group lives further down: he must still get through.
 bool is_way_of_others(const Owners& owners, const std::string& path, gid_t group) {
     const auto names = owners.accounts_under(path);
-    return std::any_of(names.begin(), names.end(), [&](const std::string& name) {
+    return std::ranges::any_of(names, [&](const std::string& name) {
         const FtpAccount* account = owners.account(name);
         return account && account->gid != group;
     });

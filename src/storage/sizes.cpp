@@ -27,7 +27,7 @@ std::vector<std::string> folders_in(const std::string& root) {
     Folder(root).each([&](std::string_view name, unsigned char type) {
         if (type == DT_DIR && !is_hidden(root, name)) names.emplace_back(name);
     });
-    std::sort(names.begin(), names.end());
+    std::ranges::sort(names);
     if (root != STORAGE_ROOT) names.resize(std::min(names.size(), MOST_FOLDERS));
     return names;
 }

@@ -37,8 +37,7 @@ void retire_vault(json_object& settings, const std::string& username) {
     json_array names;
     if (const auto old = member(settings, "vaults_retired").if_array()) names = *old;
     if (std::ranges::find(names, json(username)) == names.end()) names.push_back(json(username));
-    std::sort(names.begin(), names.end(),
-              [](const json& a, const json& b) { return text_of(a) < text_of(b); });
+    std::ranges::sort(names, [](const json& a, const json& b) { return text_of(a) < text_of(b); });
     settings["vaults_retired"] = std::move(names);
 }
 

@@ -65,7 +65,7 @@ std::string read_header(int file) {
 
 Key::Key(std::string_view bytes) {
     if (bytes.size() != bytes_.size()) throw ValueError("a key has 32 bytes");
-    std::copy(bytes.begin(), bytes.end(), bytes_.begin());
+    std::ranges::copy(bytes, bytes_.begin());
 }
 
 Key Key::random() {

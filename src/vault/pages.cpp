@@ -115,8 +115,7 @@ json_array sorted_files(const json_object& index) {
         files.emplace_back(lower(name),
                            json{{"id", id}, {"name", name}, {"size", member(entry, "size")}});
     }
-    std::stable_sort(files.begin(), files.end(),
-                     [](const auto& a, const auto& b) { return a.first < b.first; });
+    std::ranges::stable_sort(files, [](const auto& a, const auto& b) { return a.first < b.first; });
     json_array sorted;
     for (auto& [key_of_order, file] : files) sorted.push_back(std::move(file));
     return sorted;

@@ -23,7 +23,7 @@ std::vector<std::string> files_like(const Vault& vault, const char* pattern) {
     std::vector<std::string> names;
     for (const Entry& entry : vault.folder.list())
         if (::fnmatch(pattern, entry.name.c_str(), 0) == 0) names.push_back(entry.name);
-    std::sort(names.begin(), names.end());
+    std::ranges::sort(names);
     return names;
 }
 
@@ -82,9 +82,9 @@ size_t copy_blobs(const OpenVault& vault, const json_object& index, const Key& n
 
 void check_index_copy(const Vault& vault, const json_object& index, const Key& new_key) {
     const json_object after = read_index(vault, storage::copy_of(INDEX), new_key);
-    const bool same = after.size() == index.size() &&
-                      std::all_of(after.begin(), after.end(),
-                                  [&](const auto& entry) { return index.contains(entry.key()); });
+    const bool same =
+        after.size() == index.size() &&
+        std::ranges::all_of(after, [&](const auto& entry) { return index.contains(entry.key()); });
     if (!same)
         throw ValueError(format("index lists %d entries, expected %d", after.size(), index.size()));
 }
@@ -114,7 +114,7 @@ bool complete_change(const Vault& vault, const Key& new_key) {
     const auto copies = files_like(vault, "*.rk");
     // Before the first step every copy must be good, the index's above all.
     if (!is_good(INDEX) &&
-        !(is_good(storage::copy_of(INDEX)) && std::all_of(copies.begin(), copies.end(), is_good)))
+        !(is_good(storage::copy_of(INDEX)) && std::ranges::all_of(copies, is_good)))
         return false;
 
     size_t done = 0;
@@ -159,7 +159,7 @@ bool follow_disk(const Vault& vault, std::string_view passphrase) try {
         return true;
     const auto files = vault.blobs();
     const auto opens_files = [&](const std::optional<Key>& key) {
-        return key && std::any_of(files.begin(), files.end(), [&](const std::string& name) {
+        return key && std::ranges::any_of(files, [&](const std::string& name) {
                    return vault.opens(name, *key, false);
                });
     };

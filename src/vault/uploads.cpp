@@ -66,8 +66,8 @@ std::list<Part> receive_files(std::exception_ptr& stopped) {
         stopped = std::current_exception();
     }
     // One "file" counts alone.
-    const auto single = std::find_if(parts.begin(), parts.end(),
-                                     [](const Part& part) { return part.field == "file"; });
+    const auto single =
+        std::ranges::find_if(parts, [](const Part& part) { return part.field == "file"; });
     std::erase_if(parts, [&, alone = single != parts.end()](const Part& part) {
         return !part.whole || (alone && &part != &*single);
     });

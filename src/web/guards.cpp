@@ -38,8 +38,8 @@ Response to_sign_in() {
 // Browsers read "//x" and "/\x" as another site, and drop control characters before they look.
 bool is_own_path(const std::string& path) {
     return path.starts_with('/') && !path.starts_with("//") &&
-           std::none_of(path.begin(), path.end(),
-                        [](unsigned char c) { return c == '\\' || c < 0x20 || c == 0x7f; });
+           std::ranges::none_of(path,
+                                [](unsigned char c) { return c == '\\' || c < 0x20 || c == 0x7f; });
 }
 
 std::string page_before() {

@@ -44,7 +44,7 @@ struct UploadLinks : ::testing::Test {
     std::vector<std::string> names_in(const std::string& folder) const {
         std::vector<std::string> names;
         for (const Entry& entry : list_folder(at(folder))) names.push_back(entry.name);
-        std::sort(names.begin(), names.end());
+        std::ranges::sort(names);
         return names;
     }
 
@@ -215,8 +215,8 @@ TEST_F(UploadLinks, KeepTheirLimitsWhenFilesArriveTogether) {
             answer = told(client.upload(link, {{"a.txt", "x"}}));
         });
     for (auto& thread : guests) thread.join();
-    EXPECT_EQ(std::count(answers.begin(), answers.end(), "200 ok"), 3);
-    EXPECT_EQ(std::count(answers.begin(), answers.end(), "400 toomany"), 9);
+    EXPECT_EQ(std::ranges::count(answers, "200 ok"), 3);
+    EXPECT_EQ(std::ranges::count(answers, "400 toomany"), 9);
     EXPECT_EQ(names_in("alice/in").size(), 3u);
     EXPECT_EQ(row_of(link)["used_files"].integer(), 3);
 }

@@ -268,9 +268,9 @@ TEST_F(Uploads, TwentyOfOneNameAreTwentyFiles) {
     std::vector<std::string> texts;
     for (const Entry& entry : list_folder(at("alice/in")))
         texts.push_back(read_file(at("alice/in/" + entry.name)));
-    std::sort(texts.begin(), texts.end());
+    std::ranges::sort(texts);
     EXPECT_EQ(texts.size(), 20u);
-    EXPECT_EQ(std::unique(texts.begin(), texts.end()), texts.end());
+    EXPECT_TRUE(std::ranges::unique(texts).empty());
 }
 
 TEST_F(Uploads, BelongToTheAccountOfTheirFolder) {

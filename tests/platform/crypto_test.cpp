@@ -82,7 +82,7 @@ TEST(Crypto, NobodyWaitsForAScryptWhileOthersHaveMany) {
             for (; !over; over = over || own == 40) scrypt("a", "b", {1024, 8, 1}, 64), own++;
         });
     for (auto& thread : threads) thread.join();
-    EXPECT_GT(*std::min_element(turns.begin(), turns.end()), 20);
+    EXPECT_GT(*std::ranges::min_element(turns), 20);
 }
 
 TEST(Crypto, Pbkdf2MatchesItsStandard) {

@@ -762,7 +762,7 @@ TEST_F(Runs, AFailureIsMailedOnceAnHour) {
     start("exit 1", {.owner = "bob", .notify_fail = true});
     std::vector<std::string> receivers;
     for (const auto& mail : server.wait_for(MOST_FAILURE_MAILS + 1)) receivers.push_back(mail.to);
-    std::sort(receivers.begin(), receivers.end());
+    std::ranges::sort(receivers);
     EXPECT_EQ(join(receivers, " "),
               "0@c.example 1@c.example 2@c.example 3@c.example a@b.example b@b.example");
 }

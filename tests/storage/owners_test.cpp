@@ -593,8 +593,8 @@ TEST_F(Accounts, TenantsAreToldOnceAnHourInTheirLanguage) {
         storage::sweep_quotas();
     }
     auto mails = server.wait_for(2);
-    std::sort(mails.begin(), mails.end(),
-              [](auto& a, auto& b) { return a.header("subject") < b.header("subject"); });
+    std::ranges::sort(mails,
+                      [](auto& a, auto& b) { return a.header("subject") < b.header("subject"); });
     ASSERT_EQ(mails.size(), 2u);
     EXPECT_EQ(mails[0].to, "alice@example.org");
     EXPECT_EQ(mails[0].header("subject"), "ZarnStorage: accesul tău FTP a fost restabilit");

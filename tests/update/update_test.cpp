@@ -81,7 +81,7 @@ class Updates : public ::testing::Test {
         std::vector<std::string> names;
         for (const auto& entry : list_folder(real_path(folder.path)))
             if (entry.name.starts_with("program.")) names.push_back(entry.name);
-        std::sort(names.begin(), names.end());
+        std::ranges::sort(names);
         return join(names, " ");
     }
     std::string release(const std::string& version) const {

@@ -751,7 +751,7 @@ TEST_F(Vaults, SurviveAKilledPassphraseChange) {
         panel.start();
 
         std::vector<std::string> passphrases{current, next};
-        std::shuffle(passphrases.begin(), passphrases.end(), random);
+        std::ranges::shuffle(passphrases, random);
         if (unlock(alice, passphrases[0]) != "") {
             std::swap(passphrases[0], passphrases[1]);
             ASSERT_EQ(unlock(alice, passphrases[0]), "") << "round " << round;

@@ -107,7 +107,7 @@ int synchronise(bool force) {
 int main(int argc, char** argv) {
     std::setlocale(LC_CTYPE, "C.UTF-8");  // names of servers in any script
     const int status = zarn::run_companion("zarn-ntp-sync", argc, argv, [](auto& arguments) {
-        return zarn::synchronise(std::count(arguments.begin(), arguments.end(), "--force") > 0);
+        return zarn::synchronise(std::ranges::count(arguments, "--force") > 0);
     });
     std::fflush(stdout);
     ::_exit(status);  // nothing is taken apart under threads that still look up names
