@@ -162,7 +162,7 @@ panelTest("files are looked at, selected and deleted under any name", settings, 
     questions.push(dialog.message());
     dialog.accept(dialog.type() === "prompt" ? names.shift() : undefined);
   });
-  for (const _ of [...names]) await row("Folder").locator(".a-rename").click();
+  await row("Folder").locator(".a-rename").click();
   await row("New name").locator(".a-del").click();
   await page.waitForSelector(".flash:has-text('deleted')");
   assert.deepEqual(questions, ["New name for this folder:", await page.locator("#newfolder").getAttribute("title"),

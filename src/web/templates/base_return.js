@@ -128,10 +128,12 @@
   document.addEventListener("DOMContentLoaded", () => {
     const { pathname: path } = location, { user } = document.body.dataset, left = take(LEFT);
     if (between && left && !left.between) return keep(WAITING, left);
-    if (left?.path === path) left.forms = restore(left, document.querySelector("#flashes .err"));
+    // Whoever comes back with it has had no answer: the line was down.
+    const unanswered = performance.getEntriesByType("navigation")[0]?.type === "back_forward";
+    if (left?.path === path) left.forms = restore(left, unanswered || document.querySelector("#flashes .err"));
     if (between) return;
     // What the answer has no place for waits until its page is shown again.
-    const forms = left?.between ? [] : left?.forms.filter(({ sent }) => !sent) ?? [];
+    const forms = left?.between ? [] : left?.forms.filter(({ sent }) => unanswered || !sent) ?? [];
     if (forms.length) return keep(WAITING, { path: left.path, user, forms });
     const waiting = take(WAITING);
     if (waiting?.user !== user) return;

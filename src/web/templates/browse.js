@@ -94,11 +94,12 @@ const makeLink = async (path) => {
 
 const actions = {
   rename: ({ path, name }) => {
-    const newname = prompt({{ t("rename_folder_ph")|tojson }}, name)?.trim(), form = $("#renamefolder");
-    if (!newname || newname === name) return;
-    form.elements.newname.value = newname;
-    if (!form.checkValidity()) return alert(form.elements.newname.title);  // the browser is silent about hidden fields
-    submit(form, { path });
+    const form = $("#renamefolder"), { newname } = form.elements;
+    for (newname.value = name; ; alert(newname.title)) {  // the browser is silent about hidden fields
+      newname.value = prompt({{ t("rename_folder_ph")|tojson }}, newname.value)?.trim() ?? "";
+      if (!newname.value || newname.value === name) return;
+      if (form.checkValidity()) return submit(form, { path });
+    }
   },
   move: ({ path, name }) => {
     const box = $("#movefolder");

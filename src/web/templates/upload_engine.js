@@ -54,7 +54,7 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
   cancelAll.addEventListener("click", () => batch?.items.forEach(cancel));
   closeList.addEventListener("click", () => {
     progress.hidden = true;
-    if (list.querySelector(".done")) location.reload();  // shows what did arrive
+    if (list.querySelector(".done")) reloadSoon();  // shows what did arrive
   });
 
   // Whoever leaves now loses files.
