@@ -587,6 +587,7 @@ TEST_F(Admin, EditingMovesTheHomeAndNotTheFiles) {
         return alice.said(alice.submit(alice.get("/users/edit?username=laptop"), "", changes));
     };
     EXPECT_EQ(edit({}), "No changes were made.");
+    EXPECT_EQ(edit({{"folder_select", "laptop"}}), "No changes were made.");
     EXPECT_EQ(
         edit({{"password", "another one"}, {"folder_select", "__new__"}, {"new_folder", "desk"}}),
         "Account 'laptop' updated (password, folder).");

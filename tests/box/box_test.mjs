@@ -22,7 +22,7 @@ test("the appliance, from its package to a restored backup", async (t) => {
   inside("systemctl", "daemon-reload");
   inside("systemctl", "start", "multi-user.target");
   // The power goes as soon as there are settings: somebody still has to learn the password.
-  inside("sh", "-c", "setsid dpkg --configure zarnstorage & until [ -e /etc/quenlo/config.json ]; do :; done; kill -9 -$!; wait");
+  inside("sh", "-c", "setsid dpkg --configure zarnstorage & timeout 60 sh -c 'until [ -e /etc/quenlo/config.json ]; do :; done'; kill -9 -$!; wait");
   const said = inside("dpkg", "--configure", "zarnstorage");
   assert.match(said, /https:\/\/10\.77\.0\.2:8443/);
   for (const typed of [`http://${address}/`, `https://${address}/browse/100%25%20sure?sort=a%26b`])

@@ -82,8 +82,10 @@ panelTest("a film goes to the TV, is driven by two phones and goes on where it s
   await openFilm(phone);
   await button(phone, "Stop casting").waitFor();
   const place = await time(tv);
+  await phone.locator("#sounds").waitFor();
   await button(phone, "Stop casting").click();
   await button(phone, "Resume on TV").waitFor();
+  assert.equal(await phone.isVisible("#sounds"), false, "the TV's languages are still offered");
   await until(() => record(panel).stopped, "the end of the cast");
   assert.ok(Math.abs(record(panel).pos - place) < 20, `${record(panel).pos} instead of ${place}`);
 

@@ -57,6 +57,7 @@ panelTest("the reports of a box with 40 tenants", { web_users: many }, async (pa
   assert.equal(await rows.count(), 1);
   await page.fill("#fsearch", "nobody");
   await page.locator("text=No matching entries.").waitFor();
+  await page.selectOption("#fuser", "");
   await page.click("#sb >> text=RO");
   await page.goto("/reports");
   await panel.picture(page, "reports-ro");

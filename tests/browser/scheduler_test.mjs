@@ -7,6 +7,7 @@ panelTest("from a pasted script to its files", { scheduler_enabled: true, web_us
   mkdirSync(`${panel.storage}/acme/reports`, { recursive: true });
   const page = await panel.open("/scheduler", { user: "acme" });
   await panel.picture(page, "scheduler-none");
+  assert.equal(await page.locator(".flash").count(), 0);
   await page.click("text=New job");
   await page.fill("[name=name]", "Nightly report");
   await page.fill("[name=script_text]", "\n\necho working\nuntil [ -e /etc/go ]; do sleep 0.1; done\necho done >result.txt\n");

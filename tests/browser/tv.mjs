@@ -140,7 +140,7 @@ function senderFramework() {
     setOptions: (options) => { window.castOptions = options; },
     getCurrentSession: () => session,
     getCastState: () => session ? "CONNECTED" : window.noTv ? "NO_DEVICES_AVAILABLE" : "NOT_CONNECTED",
-    endCurrentSession: () => session?.endSession(),
+    endCurrentSession: (stops) => { if (stops) session?.endSession(); },
     requestSession: async () => {
       if (window.nobodyChooses) throw "cancel";
       begin(await castHub("choose"), "SESSION_STARTED");
@@ -219,7 +219,7 @@ function receiverFramework() {
     sid = values[1];
     const request = await intercept(values[0]);
     ({ media, activeTrackIds } = request);
-    media.tracks ??= [];
+    media.tracks = [...media.tracks ?? [], ...["ro", "en"].map((language, i) => ({ trackId: 90 + i, type: "AUDIO", language }))];
     video.src = media.contentId;
     video.currentTime = request.currentTime ?? 0;
     await video.play().catch(() => {});

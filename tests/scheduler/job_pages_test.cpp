@@ -84,6 +84,9 @@ TEST_F(JobPages, AreClosedToOtherTenants) {
         const json state = rival.get("/scheduler/state/" + id).as_json();
         if (const int64_t last = int_of(state.at("last_id"))) run = std::to_string(last);
     }
+    stored("INSERT INTO job_runs(job_id, status) SELECT job_id, 'error' FROM job_runs");
+    const std::string runs = rival.get("/scheduler/runs/" + id).body;
+    EXPECT_LT(runs.find("Error"), runs.find("Success")) << "the newest comes first";
     EXPECT_TRUE(rival.get("/scheduler/log/" + run).has("secret"));
     EXPECT_EQ(acme.get("/scheduler/log/" + run).status, 404);
     EXPECT_EQ(admin.get("/scheduler/log/" + run).status, 200);
