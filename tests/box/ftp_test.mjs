@@ -101,6 +101,23 @@ test("backups over FTP", async (t) => {
     curl("-o", join(work, "fetched"));
     run("cmp", join(work, "fetched"), join(work, "backup/big"));
   });
+  await t.test("nobody else takes a transfer; clients from before that go on until the owner says otherwise", () => {
+    // Python's ftplib opens its transfers as a stranger would: without the TLS session of whoever signed in.
+    const store = `import ftplib, io, ssl, sys
+client = ftplib.FTP_TLS(sys.argv[1], *sys.argv[2].split(","), context=ssl._create_unverified_context())
+client.prot_p()
+try: print(client.storbinary("STOR taken", io.BytesIO(b"other"))[:3])
+except ftplib.error_perm as error: print(str(error)[:3])`;
+    const answer = (change = "true") => {
+      inside("sh", "-ec", `${change}; /opt/zarnstorage/deploy/set-up-host`);
+      return run("python3", "-c", store, address, accounts.acme).trim();
+    };
+    const former = "sed -i s/^require_ssl_reuse=.*/require_ssl_reuse=NO/ /lib/systemd/system/vsftpd.service.d/settings";
+    assert.deepEqual([answer(), answer(former), answer(), answer("sed -i /^require_ssl_reuse/d /etc/vsftpd.conf"), answer()],
+                     ["522", "226", "226", "522", "522"]);
+    // Where nobody stores yet, it holds at once.
+    inside("sh", "-ec", `mv /etc/vsftpd.userlist /root; ${former}; /opt/zarnstorage/deploy/set-up-host; mv /root/vsftpd.userlist /etc; ! grep ^require_ssl_reuse /etc/vsftpd.conf`);
+  });
   await t.test("a backup outlives a restart and an upgrade of the FTP service", async () => {
     // A box from before sessions had their own view of the host gets it by an update from the panel.
     const unit = "/lib/systemd/system/vsftpd.service.d/zarnstorage.conf";

@@ -43,10 +43,11 @@ rsa_private_key_file=/etc/ssl/zarnstorage/key.pem
 use_localtime=YES
 xferlog_enable=YES
 END
-# What each release has changed in the one before it.
+# What each release has changed in the one before it. Clients from then may need the line that stays.
+reuse=require_ssl_reuse=NO
 while read -r change; do
     sed -i "$change" "$TMPDIR/released"
-    same "a release that had: $change" "$chosen" "$(upgraded)"
+    same "a release that had: $change" "$chosen"$'\n'$reuse "$(upgraded)"
 done <<'END'
 $a# Managed by ZarnStorage: FTP and FTPS for backup clients.
 s/use_localtime=YES/use_localtime=NO\nforce_dot_files=YES\nutf8_filesystem=YES/
@@ -63,7 +64,7 @@ $alocal_root=/usr/local/lib/security/ftp-home
 END
 diff $file.before-zarnstorage <(echo "$chosen"; cat "$TMPDIR/released")
 
-own=$'listen=NO\nlisten_ipv6=YES\nssl_enable=NO'  # for clients that need it
+own=$'listen=NO\nlisten_ipv6=YES\nssl_enable=NO\n'$reuse  # for clients that need it
 sed -i 's/^listen=YES/listen=NO/; s/^listen_ipv6=NO/listen_ipv6=YES/; s/^ssl_enable=YES/ssl_enable=NO/' "$TMPDIR/released"
 same "a release whose settings its owner has changed" "$chosen"$'\n'"$own" "$(upgraded)"
 printf '%s\n' listen=NO listen_ipv6=YES use_localtime=YES pam_service_name=vsftpd ssl_enable=NO >"$TMPDIR/released"
