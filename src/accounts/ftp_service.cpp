@@ -121,6 +121,22 @@ void apply_ftp_tls_at_boot() {
         log_warning("FTP service: %s", set_ftp_tls_required(required).message);
 }
 
+bool ftp_wants_session_reuse() {
+    std::string settings, value;  // the last one counts, and the owner's file is read last
+    for (const char* file : {"/lib/systemd/system/vsftpd.service.d/settings", VSFTPD_CONF})
+        if (exists(file)) settings += read_file(file) + "\n";
+    for (const std::string& line : lines_of(settings))
+        if (key_of(line) == "require_ssl_reuse") value = line.substr(line.find('=') + 1);
+    return lower(trim(value)) != "no";
+}
+
+void allow_ftp_without_session_reuse() {
+    if (!ftp_wants_session_reuse()) return;
+    const std::string text = exists(VSFTPD_CONF) ? read_file(VSFTPD_CONF) : "";
+    replace_file(VSFTPD_CONF, text + "\nrequire_ssl_reuse=NO\n");
+    if (const std::string why = restart_ftp(); !why.empty()) log_warning("FTP service: %s", why);
+}
+
 bool ftp_is_running() {
     // The service manager leaves a link here for each unit that runs. Asking it takes a process of its
     // own, for every page that somebody loads. One that leaves none for the panel tells nothing.

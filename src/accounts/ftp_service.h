@@ -31,6 +31,11 @@ FtpTlsChange set_ftp_tls_required(bool required);
 // brought its own file.
 void apply_ftp_tls_at_boot();
 
+// Whether clients must take their TLS session along to each transfer, so that nobody else gets it. One that
+// doesn't is refused, and the file that it was replacing is empty then.
+bool ftp_wants_session_reuse();
+void allow_ftp_without_session_reuse();
+
 bool ftp_is_running();  // also true when nobody can tell
 
 // FTP accounts have no shell; the service only lets them in when "/etc/shells" knows that one.

@@ -6,6 +6,7 @@
 #include <mutex>
 #include <set>
 
+#include "accounts/ftp_service.h"
 #include "accounts/users.h"
 #include "core/constants.h"
 #include "core/db.h"
@@ -26,6 +27,7 @@ namespace {
 
 std::string accounts_of_this_host() {
     const auto passwords = stored_passwords();
+    const bool reuse = accounts::ftp_wants_session_reuse();
     json_array accounts;
     const Owners owners;
     for (const FtpAccount& account : owners.accounts()) {
@@ -37,7 +39,8 @@ std::string accounts_of_this_host() {
                             {"group_name", group_name(account.gid)},
                             {"home", account.home},
                             {"storage", STORAGE_ROOT},
-                            {"password", password->second}});
+                            {"password", password->second},
+                            {"session_reuse", reuse}});
     }
     return dump_json(accounts);
 }
@@ -192,7 +195,13 @@ void bring_accounts_along() {
     const bool first_time = kept_for(this_host()).empty();
     for (const Row& row : elsewhere) {
         log_warning("the settings come from another host: their FTP accounts are made here");
-        const json_array left = make_accounts(parse_json(row["accounts"].text()).as_array());
+        const json kept = parse_json(row["accounts"].text());
+        // Clients that could store there can store here. Former releases let in all, and didn't note it.
+        if (first_time && std::ranges::any_of(kept.as_array(), [](const json& account) {
+                return member(account, "session_reuse") != json(true);
+            }))
+            accounts::allow_ftp_without_session_reuse();
+        const json_array left = make_accounts(kept.as_array());
         db([&](Db& d) {
             if (left.empty())
                 d.run("DELETE FROM ftp_accounts WHERE host = ?", row["host"]);

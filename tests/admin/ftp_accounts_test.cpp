@@ -219,8 +219,19 @@ TEST_F(Admin, AccountsFollowTheSettingsToAnotherHost) {
         run({"groupdel", "tg-alice"});
     };
     const std::string laptop = account("laptop"), phone = account("phone");
+    const std::string older_clients = "\nrequire_ssl_reuse=NO\n", settings = read_file(VSFTPD_CONF);
+    const auto lets_in_older_clients = [&] {
+        return read_file(VSFTPD_CONF).find(older_clients) != std::string::npos;
+    };
+    replace_file(VSFTPD_CONF, settings + older_clients);
+    restart_on("first");
     remove_accounts();
+    replace_file(VSFTPD_CONF, settings);
     restart_on("second");
+    EXPECT_TRUE(lets_in_older_clients());
+    replace_file(VSFTPD_CONF, settings);
+    restart_on("second");
+    EXPECT_FALSE(lets_in_older_clients()) << "the owner has deleted the line";
     EXPECT_EQ(account("laptop") + account("phone"), laptop + phone);
     EXPECT_EQ(owner(at("alice/laptop/backup")), "laptop:tg-alice 644");
 
@@ -245,6 +256,7 @@ TEST_F(Admin, AccountsFollowTheSettingsToAnotherHost) {
     ASSERT_EQ(::rename(panel.storage.c_str(), elsewhere.c_str()), 0);
     panel.storage = elsewhere;
     restart_on("third");
+    EXPECT_FALSE(lets_in_older_clients()) << "nor did the last host";
     EXPECT_EQ(split(account("phone"), ":").at(7), split(phone, ":").at(7));
     EXPECT_EQ(split(entry("phone"), ":").at(5), at("alice/phone"));
     ASSERT_EQ(::rename(at("away").c_str(), at("alice").c_str()), 0);
