@@ -52,6 +52,13 @@ struct Folders : admin::Admin {
         return db(
             [&](Db& d) { return (*d.one("SELECT output FROM jobs WHERE id = ?", id))[0].text(); });
     }
+    static int64_t notes() {  // of moves that haven't ended
+        return db([](Db& d) { return (*d.one("SELECT COUNT(*) FROM folder_moves"))[0].integer(); });
+    }
+    static void wait_for_moves() {
+        for (const double end = steady_now() + 30; notes() && steady_now() < end;) ::usleep(10'000);
+        EXPECT_EQ(notes(), 0);
+    }
     // Their way to another disk takes a while.
     void make_many(const std::string& folder) {
         make_folders(at(folder));
@@ -328,16 +335,16 @@ TEST_F(Folders, AreFollowedAfterAPowerCut) {
     for (const std::string& folder : {refused, std::string("datastore1/nas/photos")})
         make_folders(at(folder));
     add_job("refused", refused);
-    for (const std::string name : {"one", "selected"}) {
+    for (const std::string name : {"one", "selected", "made anew"}) {
         const std::string source = "alice/laptop/" + name, target = "datastore1/nas/" + name;
         make_many(source);
         run({"chown", "-R", "laptop", at(source)});
         add_job(name, source);
         std::thread moving([&, client = admin]() mutable {
             try {
-                name == "one"
-                    ? move(client, source, "datastore1/nas")
-                    : move_all(client, {file, second_name, refused, source}, "datastore1/nas");
+                name == "selected"
+                    ? move_all(client, {file, second_name, refused, source}, "datastore1/nas")
+                    : move(client, source, "datastore1/nas");
             } catch (const std::exception&) {
                 // The panel is killed meanwhile.
             }
@@ -347,18 +354,22 @@ TEST_F(Folders, AreFollowedAfterAPowerCut) {
         moving.join();
         const auto is_handed_over = [&] { return owner(at(target)).starts_with("nas:"); };
         ASSERT_FALSE(is_handed_over()) << "the cut came too late";
-        if (exists(at(moved_file))) {  // as it is when the cut comes a moment earlier
+        if (name == "selected") {  // as it is when the cut comes a moment earlier
             run({"chown", "laptop", at(moved_file)});
             run({"cp", "-a", at(moved_file), at(file)});
         }
+        const bool made_anew = name == "made anew";  // by its device, once all of it had gone
+        if (made_anew) {
+            remove_tree(at(source));
+            make_folders(at(source));
+            replace_file(at(source + "/1"), "");
+        }
         panel.start();
-        for (const double end = steady_now() + 20; !is_handed_over() && steady_now() < end;)
-            ::usleep(10'000);
+        wait_for_moves();
         EXPECT_TRUE(is_handed_over());
         EXPECT_TRUE(owner(at(target) + "/1").starts_with("nas:"));
-        for (const double end = steady_now() + 20; exists(at(source)) && steady_now() < end;)
-            ::usleep(10'000);
-        EXPECT_FALSE(exists(at(source))) << "what is left of it looks like the whole";
+        EXPECT_EQ(exists(at(source + "/1")), made_anew)
+            << "what is left of it looks like the whole";
         EXPECT_EQ(list_folder(at(target)).size(), 20'000u);
         EXPECT_EQ(output_of(name), target);
         EXPECT_EQ(output_of("refused"), refused);
@@ -435,9 +446,6 @@ TEST_F(Folders, ThatCameLaterLoseNothingToAnOldMove) {
     DB_FILE = panel.data + "/app.db";
     make_folders(at("datastore1"));
     ASSERT_TRUE(run({"mount", "-t", "tmpfs", "disk", at("datastore1")}).ok());
-    const auto notes = [] {
-        return db([](Db& d) { return (*d.one("SELECT COUNT(*) FROM folder_moves"))[0].integer(); });
-    };
     const auto script = [](const char* sql) { db([&](Db& d) { d.script(sql); }); };
     make_folders(at("alice/old/laptop"));
     replace_file(at("alice/old/laptop/backup"), "x");
@@ -445,8 +453,7 @@ TEST_F(Folders, ThatCameLaterLoseNothingToAnOldMove) {
     EXPECT_EQ(move(admin, "alice/old", "datastore1"), "Folder 'old' moved.");
     EXPECT_EQ(notes(), 1);
     script("DROP TRIGGER full");
-    for (const double end = steady_now() + 30; notes() && steady_now() < end;) ::usleep(10'000);
-    EXPECT_EQ(notes(), 0);
+    wait_for_moves();
 
     add(admin, "laptop", "alice/old/laptop");
     replace_file(at("alice/old/laptop/backup"), "x");
@@ -457,8 +464,7 @@ TEST_F(Folders, ThatCameLaterLoseNothingToAnOldMove) {
     });
     panel.kill();
     panel.start();
-    for (const double end = steady_now() + 30; notes() && steady_now() < end;) ::usleep(10'000);
-    EXPECT_EQ(notes(), 0);
+    wait_for_moves();
     EXPECT_TRUE(exists(at("alice/old/laptop/backup")));
     EXPECT_EQ(db([](Db& d) { return (*d.one("SELECT output FROM jobs"))[0].text(); }), "alice/old");
     run({"umount", at("datastore1")});
