@@ -10,7 +10,6 @@
 #include <algorithm>
 #include <climits>
 #include <functional>
-#include <map>
 #include <optional>
 
 #include "core/constants.h"
@@ -124,58 +123,26 @@ bool settle_one(const Folder& folder, const std::string& name, const Owner& owne
 
 constexpr gid_t FIRST_OF_PEOPLE = 1000;  // below are the host's services
 
-// Files with several names. Root and the accounts keep those that have one elsewhere, since an owner belongs
-// to the file.
-class Links {
-  public:
-    Links(const std::set<uid_t>& accounts, const std::string& path) : accounts_(accounts) {
-        if (!is_real_folder(path)) return;
-        const Folder top(path);
-        // Where others can rename, a name could count twice, and somebody get a file that is root's elsewhere.
-        const auto is_safe = [](const struct stat& folder) {
-            return folder.st_uid == 0 && !(folder.st_mode & 022);
-        };
-        if (!is_safe(*top.status("."))) return;
-        walk_tree(top, true, [&](const WalkEntry& entry) {
-            if (entry.type == DT_DIR) return is_safe(*entry.status);
-            if (entry.status->st_nlink > 1 && entry.status->st_uid == 0) found(*entry.status)++;
-            return false;
-        });
-    }
-    // The accounts' are counted by the first way through, and change hands on a second one.
-    bool keep(const struct stat& file) {
-        if (file.st_uid && !accounts_.contains(file.st_uid)) return false;
-        if (file.st_uid && !counted_) return ++found(file);
-        return found(file) < file.st_nlink;
-    }
-    bool need_another_way() { return counted_ = !names_.empty(); }
-
-  private:
-    nlink_t& found(const struct stat& file) { return names_[{file.st_dev, file.st_ino}]; }
-
-    const std::set<uid_t>& accounts_;
-    std::map<std::pair<dev_t, ino_t>, nlink_t> names_;
-    bool counted_ = false;
-};
-
 struct What {
     const std::set<uid_t>* users = nullptr;      // only what belongs to one of them
     const std::set<uid_t>* residents = nullptr;  // they share the place: each keeps what is his
-    Links* links = nullptr;                      // without it they go, too
+    const std::set<uid_t>* keepers = nullptr;    // of their files that have several names
     bool only_groups = false;                    // of root's things
     bool other_homes = false;                    // those of other accounts inside, too
     bool also_mounted = false;                   // else that is the host's, and what it has locked
 
     bool includes(const struct stat& status) const {
         if (only_groups) return status.st_uid == 0 && status.st_gid >= FIRST_OF_PEOPLE;
+        // An owner belongs to the file, not to one of its names: the others may lie anywhere.
         if (!S_ISDIR(status.st_mode) && status.st_nlink > 1 &&
-            (links ? links->keep(status) : status.st_uid == 0))
+            (status.st_uid == 0 || (keepers && keepers->contains(status.st_uid))))
             return false;
         return !users || users->contains(status.st_uid);
     }
     // Only root may enter a copy that is on its way, and what it has closed in somebody's home.
     bool leaves_closed(const struct stat& folder, std::string_view name) const {
-        return is_roots_alone(folder) && (is_hidden_name(name) || (users && users->contains(0)));
+        return folder.st_uid == 0 && !(folder.st_mode & 077) &&
+               (is_hidden_name(name) || (users && users->contains(0)));
     }
     Ownership next(const struct stat& status, Ownership owner) const {
         if (only_groups) return {0, owner.group, status.st_mode & 07777};
@@ -344,10 +311,7 @@ void hand_over(const Owners& owners, const std::string& path) {
     for (const FtpAccount& account : owners.accounts())
         if (account.has_unix_user) accounts.insert(account.uid);
     const bool lives_there = !owners.owning_account(path).empty();
-    Links links(accounts, path);
-    const What what{.users = lives_there ? nullptr : &accounts, .links = &links};
-    settle(owners, path, what);
-    if (links.need_another_way()) settle(owners, path, what);
+    settle(owners, path, {.users = lives_there ? nullptr : &accounts, .keepers = &accounts});
 }
 
 Settled regroup(const Owners& owners, const std::string& path) {

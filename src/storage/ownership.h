@@ -38,7 +38,7 @@ std::set<std::string> homes_in_storage(const Owners& owners);
 void open_way(const Owners& owners, const std::string& real_path);
 
 // In all that follows an owner belongs to a file, not to one of its names: what has several stays root's, and
-// an account's until that leaves. Only hand_over() gives it away, where it has no other name elsewhere.
+// an account's until that leaves.
 
 // Gives what lies at a path, with everything below, to the account that lives there. Where none does, things
 // keep their owner, unless he is an account, which has nothing outside its home. The homes of other accounts

@@ -133,28 +133,10 @@ TEST_F(Accounts, AFileWithSeveralNamesKeepsItsOwner) {
         EXPECT_EQ(owner("alice/of root"), "root") << to;
         ASSERT_EQ(::rename(at(to).c_str(), at("alice/nas/tuesday").c_str()), 0);
     }
-    // Whoever gets all of them can use them.
-    file("alice/nas/all/1/f", 1);
-    storage::hand_over(owners, at("alice/nas"));
-    make_folders(at("alice/nas/all/2"));
-    ASSERT_EQ(::link(at("alice/nas/all/1/f").c_str(), at("alice/nas/all/2/f").c_str()), 0);
-    ASSERT_EQ(::rename(at("alice/nas/all").c_str(), at("alice/next/all").c_str()), 0);
-    storage::hand_over(owners, at("alice/next/all"));
-    EXPECT_EQ(owner("alice/next/all/1/f"), "next");
     // Once he goes, nothing stays his.
     ASSERT_EQ(::rename(at("alice/nas/monday").c_str(), at("alice/next/monday").c_str()), 0);
     storage::take_from({owners.account("nas")->uid}, owners, at("alice/next"));
     EXPECT_EQ(owner("alice/next/monday/f"), "next");
-    // So is what he leaves to nobody: the account that gets the folder later has to go on with it.
-    make_folders(at("alice/left"));
-    ASSERT_EQ(::rename(at("alice/next/all").c_str(), at("alice/left/all").c_str()), 0);
-    storage::take_from({owners.account("next")->uid}, owners, at("alice/left"));
-    EXPECT_EQ(owner("alice/left/all/1/f"), "root");
-    ASSERT_EQ(::link(at("alice/of root").c_str(), at("alice/left/all/of root").c_str()), 0);
-    ASSERT_EQ(::rename(at("alice/left").c_str(), at("alice/next/left").c_str()), 0);
-    storage::hand_over(owners, at("alice/next/left"));
-    EXPECT_EQ(owner("alice/next/left/all/1/f"), "next");
-    EXPECT_EQ(owner("alice/of root"), "root");
 }
 
 TEST_F(Accounts, ALinkInPlaceOfAHomeGivesNoFolderAway) {
