@@ -82,21 +82,37 @@ std::string rest_note(bool left) {
 }
 
 // What an administrator brings to a tenant needs room in his quota, held until it is there: else his
-// backups would be suspended for it. With its size.
-std::optional<std::pair<storage::Reservation, TreeSize>> room_for(const std::string& path,
-                                                                  const std::string& folder) {
-    const Owners owners;
-    const std::string tenant = owners.owning_tenant_of(folder);
-    if (tenant.empty() || tenant == owners.owning_tenant_of(path)) return {};
-    storage::Reservation room = storage::room_for(tenant);
-    TreeSize size = TreeSize::of_folder();
-    if (is_real_folder(path))
-        size += storage::usage_of(path);
-    else
-        size = TreeSize::of_file(uint64_t(lstat_of(path).value_or((struct stat){}).st_size));
-    if (!room.reserve(size.room)) throw ValueError(storage::quota_refusal());
-    return {{std::move(room), size}};
-}
+// backups would be suspended for it.
+class Arrival {
+  public:
+    Arrival(const std::string& path, const std::string& folder) : path_(path), folder_(folder) {
+        const Owners owners;
+        const std::string tenant = owners.owning_tenant_of(folder);
+        if (tenant.empty() || tenant == owners.owning_tenant_of(path)) return;
+        room_.emplace(storage::room_for(tenant));
+        if (is_real_folder(path))
+            size_ += storage::usage_of(path);
+        else
+            size_ = TreeSize::of_file(uint64_t(lstat_of(path).value_or((struct stat){}).st_size));
+        if (!room_->reserve(size_.room)) throw ValueError(storage::quota_refusal());
+    }
+    // From here on it counts as stored, and no more as on its way.
+    void ends_as(const std::string& name) {
+        target_ = join_path(folder_, name);
+        storage::count_moved(path_, target_, room_ ? &size_ : nullptr);
+        room_.reset();
+    }
+    ~Arrival() {  // the old place may have been counted while it was cleared
+        constexpr TreeSize NOTHING;
+        if (!target_.empty()) storage::count_moved(path_, target_, &NOTHING);
+    }
+
+  private:
+    const std::string path_, folder_;
+    std::string target_;
+    std::optional<storage::Reservation> room_;
+    TreeSize size_ = TreeSize::of_folder();
+};
 
 struct Moved {
     int jobs = 0;       // that followed
@@ -105,16 +121,16 @@ struct Moved {
 
 // A folder's one way to another place or name: nothing depends on where it is, and all that uses it
 // follows. A ValueError says why it stays, in words for its user.
-Moved move_whole(const MoveNotes&, const std::string& path, const std::string& target) {
+Moved move_whole(const MoveNotes& notes, const std::string& path, const std::string& target) {
     const storage::FreeFolder free(path, target);
     if (!free.block.empty()) throw ValueError(refusal(free.block, path));
     if (is_within(target, path)) throw ValueError("You can't move a folder into itself.");
     refuse_reserved(target);
-    const auto room = room_for(path, parent_path(target));
-    if (!move_to(path, target))
+    Arrival arrival(path, parent_path(target));
+    notes.begin(path);
+    if (!move_to(path, target, [&](auto& name) { arrival.ends_as(name); }))
         throw ValueError(
             format("A folder named '%s' already exists there.", disp(base_name(target))));
-    storage::count_moved(path, target, room ? &room->second : nullptr);
     // The move took hours, and somebody may live there since.
     if (parent_path(path) != parent_path(target)) storage::hand_over(storage::Owners(), target);
     return {repoint_saved_paths({path, target}), exists(path)};
@@ -168,9 +184,10 @@ struct Selection {
             throw ValueError(storage::IS_GOING);
         // Who asks again would get a second copy.
         const storage::ClosedFolder going(path, storage::Closed::goes);
-        const auto room = room_for(path, destination);
-        const std::string name = move_into(path, Folder(destination));
-        storage::count_moved(path, join_path(destination, name), room ? &room->second : nullptr);
+        Arrival arrival(path, destination);
+        notes.begin(path);
+        const std::string name =
+            move_into(path, Folder(destination), [&](auto& used) { arrival.ends_as(used); });
         storage::hand_over(storage::Owners(), join_path(destination, name));
     }
     void refuse(const std::string& path, const std::string& why) {

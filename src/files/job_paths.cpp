@@ -51,17 +51,21 @@ int repoint_saved_paths(const MovedFolder& moved) try {
     return follow(moved);
 } catch (const DbError& error) {
     log_error("what uses %s follows when it can be saved: %s", disp(moved.from), error);
-    start_thread("saved-paths", [moved] {
+    save_later([moved] { follow(moved); });
+    return 0;
+}
+
+void save_later(const std::function<void()>& work) {
+    start_thread("saved-paths", [work] {
         static std::mutex turns;  // the folder may move on meanwhile
         const std::lock_guard turn(turns);
         for (bool done = false; !done;) try {
                 std::this_thread::sleep_for(std::chrono::seconds(5));
-                follow(moved);
+                work();
                 done = true;
             } catch (const DbError&) {  // the disk is still full
             }
     });
-    return 0;
 }
 
 }  // namespace zarn::files

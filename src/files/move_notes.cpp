@@ -4,13 +4,16 @@
 #include <sys/xattr.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <deque>
 #include <functional>
 #include <memory>
+#include <optional>
 
 #include "core/db.h"
 #include "core/show.h"
 #include "files/job_paths.h"
+#include "platform/crypto.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/publish.h"
@@ -24,13 +27,33 @@ namespace {
 
 constexpr const char* MARK = "trusted.zarn.move";
 
-bool bears(const std::string& path, const std::string& mark) try {
-    char found[64];
+// A disk gives the number of a file to a later one, but not its time of birth with it.
+std::string birth_of(const std::string& path) try {
+    const Fd entry = open_real(path, O_PATH);
+    struct statx found {};
+    const int result = ::statx(entry.get(), "", AT_EMPTY_PATH, STATX_INO | STATX_BTIME, &found);
+    if (result != 0 || !(found.stx_mask & STATX_BTIME)) return "";
+    return format("%d %d.%09d", found.stx_ino, found.stx_btime.tv_sec, found.stx_btime.tv_nsec);
+} catch (const OsError&) {
+    return "";
+}
+
+// Nothing where it never got one: most containers allow none.
+std::optional<std::string> mark_on(const std::string& path) try {
+    char found[100];
     const Fd entry = open_real(path, O_PATH);
     const ssize_t size = ::getxattr(path_of(entry).c_str(), MARK, found, sizeof found);
-    return size > 0 && mark == std::string_view(found, size_t(size));
+    if (size < 0) return {};
+    return std::string(found, size_t(size));
 } catch (const OsError&) {
-    return false;
+    return {};
+}
+
+// Without a mark the birth tells what has moved on one disk.
+bool bears(const std::string& path, const std::string& mark) {
+    if (const auto found = mark_on(path)) return !found->empty() && *found == mark;
+    const std::string birth = birth_of(path);
+    return !birth.empty() && mark.ends_with(" " + birth);
 }
 
 void set_mark(const std::string& path, const std::string& mark) try {
@@ -39,29 +62,25 @@ void set_mark(const std::string& path, const std::string& mark) try {
 } catch (const OsError&) {  // it doesn't move
 }
 
-// With a full disk people must still be able to move things to another one.
-void change_notes(const std::vector<MoveNote>& notes, const char* sql) try {
+void change_notes(const std::vector<MoveNote>& notes, const char* sql) {
     db([&](Db& d) {
         d.run("BEGIN IMMEDIATE");
         for (const MoveNote& note : notes) d.run(sql, note.source, note.target, note.mark);
     });
-} catch (const DbError& error) {
-    log_warning("folder move: %s", error);
 }
 
 void forget(const std::vector<MoveNote>& notes) {
-    // What has stayed there moves no more, also where the note stays.
-    for (const MoveNote& note : notes) set_mark(note.source, "");
-    change_notes(notes, "DELETE FROM folder_moves WHERE IFNULL(mark, '') = ?3");
-}
-
-// A copy on another disk mustn't outlast a power cut that the marks of the sources don't. One of them
-// takes all others of its disk along.
-void keep_marks(const MoveNote& last) try {
-    const auto source = lstat_of(last.source), folder = lstat_of(parent_path(last.target));
-    if (source && folder && source->st_dev != folder->st_dev)
-        ::fsync(open_real(last.source, O_RDONLY | O_NONBLOCK).get());
-} catch (const OsError&) {  // it doesn't move
+    // What has stayed there moves no more, also while the note stays.
+    for (const MoveNote& note : notes)
+        if (mark_on(note.source) == note.mark) set_mark(note.source, "");
+    const auto remove = [notes] {
+        change_notes(notes, "DELETE FROM folder_moves WHERE IFNULL(mark, '') = ?3");
+    };
+    try {
+        remove();
+    } catch (const DbError&) {  // what comes to the old place later has nothing to do with it
+        save_later(remove);
+    }
 }
 
 // Ends a move that was cut short, if it had come to its new place. To another disk it comes whole, and then
@@ -75,21 +94,37 @@ void finish(const MoveNote& note) {
     const std::string target = join_path(folder, first_free(base_name(note.target), is_it));
     const auto left = lstat_of(note.source), moved = lstat_of(target);
     if (!moved || !bears(target, note.mark)) return;
-    if (left && (left->st_dev == moved->st_dev || !bears(note.source, note.mark))) return;
+    const bool one_disk = left && left->st_dev == moved->st_dev;
+    if (one_disk && left->st_ino == moved->st_ino) return;  // it has two names, or hasn't moved
     log_warning("%s had just moved to %s: what was cut short follows", disp(note.source),
                 disp(target));
     repoint_saved_paths({note.source, target});
     storage::hand_over(storage::Owners(), target);
-    if (left) finish_move(note.source, target);  // it looks like the whole
+    // What is left looks like the whole. A device may also have made its folder again.
+    if (left && !one_disk && bears(note.source, note.mark)) finish_move(note.source, target);
     storage::count_again(note.source);
 }
 
 }  // namespace
 
 MoveNotes::MoveNotes(std::vector<MoveNote> notes) : notes_(std::move(notes)) {
-    change_notes(notes_, "INSERT INTO folder_moves(source, target, mark) VALUES(?, ?, ?)");
-    for (const MoveNote& note : notes_) set_mark(note.source, note.mark);
-    if (!notes_.empty()) keep_marks(notes_.back());
+    for (MoveNote& note : notes_) note.mark = random_token(9) + " " + birth_of(note.source);
+    try {
+        change_notes(notes_, "INSERT INTO folder_moves(source, target, mark) VALUES(?, ?, ?)");
+    } catch (const DbError& error) {  // with a full disk people must still be able to move things
+        log_warning("folder move: %s", error);
+    }
+}
+
+void MoveNotes::begin(const std::string& path) const try {
+    const auto note = std::ranges::find(notes_, path, &MoveNote::source);
+    if (note == notes_.end()) return;
+    set_mark(path, note->mark);
+    // A copy on another disk mustn't outlast a power cut that the mark of its source doesn't.
+    const auto source = lstat_of(path), folder = lstat_of(parent_path(note->target));
+    if (source && folder && source->st_dev != folder->st_dev)
+        ::fsync(open_real(path, O_RDONLY | O_NONBLOCK).get());
+} catch (const OsError&) {  // it doesn't move
 }
 
 MoveNotes::~MoveNotes() {

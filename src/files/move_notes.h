@@ -4,15 +4,11 @@
 #include <string>
 #include <vector>
 
-#include "platform/crypto.h"
-
 namespace zarn::files {
 
-// What moves bears the mark of its note, also on another disk. So a note that couldn't go means nothing
-// that has one of these paths later.
 struct MoveNote {
     std::string source, target;
-    std::string mark = random_token(9);
+    std::string mark = {};  // what moves bears it, also on another disk
 };
 
 // From before a move until all that depends on these places has followed.
@@ -21,9 +17,12 @@ class MoveNotes {
     explicit MoveNotes(std::vector<MoveNote> notes);
     ~MoveNotes();
     MoveNotes(const MoveNotes&) = delete;
+    // Comes right before each moves, when nobody else can move it. Further names of a file bear the same mark,
+    // and have their own turn.
+    void begin(const std::string& source) const;
 
   private:
-    const std::vector<MoveNote> notes_;
+    std::vector<MoveNote> notes_;
 };
 
 // Boot step. A power cut can leave a folder in its new place with its former owner, and scheduled jobs

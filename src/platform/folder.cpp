@@ -186,6 +186,10 @@ Removed remove_tree(const std::string& real_path,
     return parent->remove_tree(base_name(real_path), may_go);
 }
 
+bool is_roots_alone(const struct stat& folder) {
+    return folder.st_uid == 0 && !(folder.st_mode & 077);
+}
+
 std::string hidden_name() {
     std::random_device random;
     return format("%s%08x%08x", HIDDEN, random(), random());

@@ -97,7 +97,8 @@ std::vector<Entry> list_folder(const std::string& real_path);
 Removed remove_tree(const std::string& real_path,
                     const std::function<bool(const struct stat&)>& may_go = {});
 
-// For what isn't whole yet: ".tmp-5c0b1a77e20f9d34".
+bool is_roots_alone(const struct stat& folder);  // nobody else may enter it
+// For what isn't whole yet: ".tmp-5c0b1a77e20f9d34". Such a folder is root's alone.
 std::string hidden_name();
 bool is_hidden_name(std::string_view name);
 

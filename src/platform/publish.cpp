@@ -473,41 +473,53 @@ Published publish_over(Spool spool, const Folder& folder, const std::string& nam
     return result;
 }
 
-std::string move_into(const std::string& real_path, const Folder& to) {
+namespace {
+
+// `rename` gives what a folder holds its new name in the other one, and returns that: "" when it is taken.
+using Rename = std::function<std::string(const Folder& from, const std::string& name)>;
+
+std::string move_as(const std::string& real_path, const Folder& to, const Rename& rename,
+                    const Arrived& arrived) {
     const Folder from(parent_path(real_path));
     const std::string name = base_name(real_path);
-    check_length(to, name);
-    const auto take_from = [&](const Folder& folder) {
-        return first_free(
-            name, [&](const std::string& free) { return rename_new(folder, name, to, free); });
-    };
+    std::optional<Copy> copy;
+    std::string used;
     try {
-        return take_from(from);
+        used = rename(from, name);
     } catch (const OsError& error) {
         if (error.code != EXDEV) throw;
+        copy.emplace(from, name, to);
+        used = rename(copy->folder(), name);
     }
-    Copy copy(from, name, to);
-    const std::string used = take_from(copy.folder());
-    to.flush();
-    copy.remove_source();
+    if (used.empty()) return used;
+    if (arrived) arrived(used);
+    if (copy) {
+        to.flush();
+        copy->remove_source();
+    }
     return used;
 }
 
-bool move_to(const std::string& real_path, const std::string& target) {
-    const Folder from(parent_path(real_path)), to(parent_path(target));
-    const std::string name = base_name(real_path), new_name = base_name(target);
+}  // namespace
+
+std::string move_into(const std::string& real_path, const Folder& to, const Arrived& arrived) {
+    check_length(to, base_name(real_path));
+    const auto rename = [&](const Folder& from, const std::string& name) {
+        return first_free(
+            name, [&](const std::string& free) { return rename_new(from, name, to, free); });
+    };
+    return move_as(real_path, to, rename, arrived);
+}
+
+bool move_to(const std::string& real_path, const std::string& target, const Arrived& arrived) {
+    const Folder to(parent_path(target));
+    const std::string new_name = base_name(target);
     check_length(to, new_name);
-    try {
-        return rename_new(from, name, to, new_name);
-    } catch (const OsError& error) {
-        if (error.code != EXDEV) throw;
-    }
-    if (to.status(new_name)) return false;
-    Copy copy(from, name, to);
-    if (!rename_new(copy.folder(), name, to, new_name)) return false;
-    to.flush();
-    copy.remove_source();
-    return true;
+    const auto rename = [&](const Folder& from, const std::string& name) {
+        const bool taken = to.status(new_name) || !rename_new(from, name, to, new_name);
+        return taken ? "" : new_name;
+    };
+    return !move_as(real_path, to, rename, arrived).empty();
 }
 
 void finish_move(const std::string& real_path, const std::string& target) {

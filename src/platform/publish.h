@@ -41,10 +41,12 @@ Published publish_over(Spool spool, const Folder& folder, const std::string& nam
 // copied, and the source goes when the copy is whole; what somebody changed or added meanwhile stays
 // behind.
 //
+// `arrived` hears its new name, before the old place is cleared: with many files that takes long.
+using Arrived = std::function<void(const std::string& name)>;
 // Takes the first free name there, as publish() does, and returns it.
-std::string move_into(const std::string& real_path, const Folder& to);
+std::string move_into(const std::string& real_path, const Folder& to, const Arrived& arrived = {});
 // Moves to exactly that path; false when it is taken.
-bool move_to(const std::string& real_path, const std::string& target);
+bool move_to(const std::string& real_path, const std::string& target, const Arrived& arrived = {});
 // Ends such a move to another disk, where a power cut came when the copy was whole: what is in the copy
 // goes from the old place.
 void finish_move(const std::string& real_path, const std::string& target);

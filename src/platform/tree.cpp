@@ -248,12 +248,16 @@ class Measurement {
         worker.reader.read(folder.get(), [&](std::string_view name, unsigned char type) {
             worker.entries++;
             if (seen_) ++*seen_;
+            struct stat status;
+            const auto look = [&] {
+                return ::fstatat(folder.get(), name.data(), &status, AT_SYMLINK_NOFOLLOW) == 0;
+            };
             if (type == DT_DIR) {
+                if (is_hidden_name(name) && look() && is_roots_alone(status)) return;
                 sum += TreeSize::of_folder();
                 return way.enter(name, size);
             }
-            struct stat status;
-            if (::fstatat(folder.get(), name.data(), &status, AT_SYMLINK_NOFOLLOW) != 0) return;
+            if (!look()) return;
             sum += TreeSize::of_file(uint64_t(status.st_size));
         });
     }

@@ -43,8 +43,9 @@ struct TreeSize {
     }
 };
 // The sizes of several folders, one inside another allowed, each counted with everything below it.
-// No part of a tree is walked twice. They are real paths; one that isn't a folder counts nothing. `seen`
-// grows with every entry, for those who want to know whether it gets ahead.
+// No part of a tree is walked twice. They are real paths; one that isn't a folder counts nothing, nor does a
+// copy that is on its way from another disk. `seen` grows with every entry, for those who want to know
+// whether it gets ahead.
 std::vector<TreeSize> measure_folders(const std::vector<std::string>& folders,
                                       std::atomic<uint64_t>* seen = nullptr);
 

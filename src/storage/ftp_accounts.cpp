@@ -230,6 +230,7 @@ constexpr const char* FORGET = "DELETE FROM left_homes WHERE user = ? AND home =
 
 void finish(uid_t user, const std::string& home) {
     require_disk(home);  // one that fails may never answer: nobody looks there first with the lock
+    if (is_on_read_only_disk(home)) return;  // the next start sees to it
     std::optional<AccountChanges> changes(std::in_place);
     const Owners owners;
     const ClosedFolder closed(home, Closed::stays);
@@ -248,6 +249,7 @@ void finish(uid_t user, const std::string& home) {
 
 void repair_web_folder_owners(const std::string& home) {
     require_disk(home);
+    if (is_on_read_only_disk(home)) throw OsError(EROFS, home);  // once, and not for each file
     const Settled settled = settle_home(Owners(), home);
     if (settled.entries)
         log_warning("repair 2.26-web-folder-owners: re-owned %d entries: %s", settled.entries,

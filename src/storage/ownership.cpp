@@ -141,8 +141,7 @@ struct What {
     }
     // Only root may enter a copy that is on its way, and what it has closed in somebody's home.
     bool leaves_closed(const struct stat& folder, std::string_view name) const {
-        return folder.st_uid == 0 && !(folder.st_mode & 077) &&
-               (is_hidden_name(name) || (users && users->contains(0)));
+        return is_roots_alone(folder) && (is_hidden_name(name) || (users && users->contains(0)));
     }
     Ownership next(const struct stat& status, Ownership owner) const {
         if (only_groups) return {0, owner.group, status.st_mode & 07777};

@@ -648,6 +648,29 @@ TEST_F(Admin, OnAReadOnlyDiskEverythingStaysAndSaysWhy) {
     run({"umount", panel.storage});
 }
 
+// What its accounts can't get there now, they get by a later start.
+TEST_F(Admin, AReadOnlyDiskIsOneLineInTheLogOfAStart) {
+    add(alice, "laptop");
+    add(alice, "tablet");
+    panel.kill();
+    for (int i = 0; i < 5; i++) replace_file(at(format("alice/laptop/%d", i)), "");
+    replace_file(at("alice/tablet/last"), "");
+    DB_FILE = panel.data + "/app.db";
+    const auto notes = [] {
+        return db([](Db& d) { return d.all("SELECT * FROM left_homes").size(); });
+    };
+    db([&](Db& d) {
+        d.run("INSERT INTO left_homes(user, home) VALUES(54321, ?)", at("alice/laptop"));
+    });
+    testing::make_read_only(at("alice/laptop"));
+    panel.start();
+    EXPECT_EQ(owner_soon(at("alice/tablet/last"), "tablet:tg-alice 640"), "tablet:tg-alice 640");
+    const std::string log = panel.log();
+    EXPECT_EQ(split(log, "Read-only").size() - 1, 1u) << log;
+    EXPECT_EQ(notes(), 1u);
+    run({"umount", at("alice/laptop")});
+}
+
 TEST_F(Admin, OnlyFoldersThatAnAccountCanHaveAreOffered) {
     for (const char* name : {"work (old)", ".cache", "work 2"})
         make_folders(at("alice/" + std::string(name)));

@@ -1,9 +1,11 @@
 
 #include <fcntl.h>
 #include <sys/mount.h>
+#include <sys/syscall.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <future>
 #include <thread>
 
@@ -39,6 +41,23 @@ struct Folders : admin::Admin {
         Values form{{"dest", path_token(to)}};
         for (const auto& path : paths) form.add("srcs", path_token(path));
         return client.said(client.post("/move", form));
+    }
+    static void add_job(const std::string& id, const std::string& output) {
+        db([&](Db& d) {
+            d.run("INSERT INTO jobs(id, owner, name, kind, output) VALUES(?, 'admin', '', '', ?)",
+                  id, output);
+        });
+    }
+    static std::string output_of(const std::string& id) {
+        return db(
+            [&](Db& d) { return (*d.one("SELECT output FROM jobs WHERE id = ?", id))[0].text(); });
+    }
+    static int64_t notes() {  // of moves that haven't ended
+        return db([](Db& d) { return (*d.one("SELECT COUNT(*) FROM folder_moves"))[0].integer(); });
+    }
+    static void wait_for_moves() {
+        for (const double end = steady_now() + 30; notes() && steady_now() < end;) ::usleep(10'000);
+        EXPECT_EQ(notes(), 0);
     }
     // Their way to another disk takes a while.
     void make_many(const std::string& folder) {
@@ -310,29 +329,22 @@ TEST_F(Folders, AreFollowedAfterAPowerCut) {
     add(admin, "nas", "datastore1/nas");
     const std::string file = "alice/laptop/file", moved_file = "datastore1/nas/file";
     replace_file(at(file), "x");
+    const std::string second_name = "alice/laptop/second name";
+    ASSERT_EQ(::link(at(file).c_str(), at(second_name).c_str()), 0);
     const std::string refused = "alice/laptop/photos";  // another one is in its way
     for (const std::string& folder : {refused, std::string("datastore1/nas/photos")})
         make_folders(at(folder));
-    const auto add_job = [](const std::string& id, const std::string& output) {
-        db([&](Db& d) {
-            d.run("INSERT INTO jobs(id, owner, name, kind, output) VALUES(?, 'admin', '', '', ?)",
-                  id, output);
-        });
-    };
-    const auto output_of = [](const std::string& id) {
-        return db(
-            [&](Db& d) { return (*d.one("SELECT output FROM jobs WHERE id = ?", id))[0].text(); });
-    };
     add_job("refused", refused);
-    for (const std::string name : {"one", "selected"}) {
+    for (const std::string name : {"one", "selected", "made anew"}) {
         const std::string source = "alice/laptop/" + name, target = "datastore1/nas/" + name;
         make_many(source);
         run({"chown", "-R", "laptop", at(source)});
         add_job(name, source);
         std::thread moving([&, client = admin]() mutable {
             try {
-                name == "one" ? move(client, source, "datastore1/nas")
-                              : move_all(client, {file, refused, source}, "datastore1/nas");
+                name == "selected"
+                    ? move_all(client, {file, second_name, refused, source}, "datastore1/nas")
+                    : move(client, source, "datastore1/nas");
             } catch (const std::exception&) {
                 // The panel is killed meanwhile.
             }
@@ -342,18 +354,22 @@ TEST_F(Folders, AreFollowedAfterAPowerCut) {
         moving.join();
         const auto is_handed_over = [&] { return owner(at(target)).starts_with("nas:"); };
         ASSERT_FALSE(is_handed_over()) << "the cut came too late";
-        if (exists(at(moved_file))) {  // as it is when the cut comes a moment earlier
+        if (name == "selected") {  // as it is when the cut comes a moment earlier
             run({"chown", "laptop", at(moved_file)});
             run({"cp", "-a", at(moved_file), at(file)});
         }
+        const bool made_anew = name == "made anew";  // by its device, once all of it had gone
+        if (made_anew) {
+            remove_tree(at(source));
+            make_folders(at(source));
+            replace_file(at(source + "/1"), "");
+        }
         panel.start();
-        for (const double end = steady_now() + 20; !is_handed_over() && steady_now() < end;)
-            ::usleep(10'000);
+        wait_for_moves();
         EXPECT_TRUE(is_handed_over());
         EXPECT_TRUE(owner(at(target) + "/1").starts_with("nas:"));
-        for (const double end = steady_now() + 20; exists(at(source)) && steady_now() < end;)
-            ::usleep(10'000);
-        EXPECT_FALSE(exists(at(source))) << "what is left of it looks like the whole";
+        EXPECT_EQ(exists(at(source + "/1")), made_anew)
+            << "what is left of it looks like the whole";
         EXPECT_EQ(list_folder(at(target)).size(), 20'000u);
         EXPECT_EQ(output_of(name), target);
         EXPECT_EQ(output_of("refused"), refused);
@@ -361,6 +377,44 @@ TEST_F(Folders, AreFollowedAfterAPowerCut) {
     EXPECT_FALSE(exists(at(file)));
     EXPECT_TRUE(owner(at(moved_file)).starts_with("nas:"));
     run({"umount", at("datastore1")});
+}
+
+// Where a device finds its folder gone, it makes a new one. And most containers allow no marks on files.
+TEST_F(Folders, AreFollowedOnOneDiskWhateverCameInTheirPlace) {
+    DB_FILE = panel.data + "/app.db";
+    add(admin, "laptop", "alice/laptop");
+    add(admin, "nas", "alice/nas");
+    const auto cut_a_move = [&](const std::string& name) {
+        const std::string source = "alice/laptop/" + name, target = "alice/nas/" + name;
+        make_many(source);
+        run({"chown", "-R", "laptop", at(source)});
+        add_job(name, source);
+        std::thread moving([&, client = admin]() mutable {
+            try {
+                move(client, source, "alice/nas");
+            } catch (const std::exception&) {
+                // The panel is killed meanwhile.
+            }
+        });
+        while (!exists(at(target))) ::usleep(100);
+        panel.kill();
+        moving.join();
+        EXPECT_TRUE(owner(at(target)).starts_with("laptop:")) << "the cut came too late";
+        make_folders(at(source));
+        replace_file(at(source + "/new"), "x");
+        panel.start();
+        EXPECT_EQ(owner_soon(at(target), "nas:tg-alice 750"), "nas:tg-alice 750") << name;
+        EXPECT_EQ(output_of(name), target);
+        EXPECT_TRUE(exists(at(source + "/new")));
+    };
+    cut_a_move("marked");
+    std::thread([&] {
+        testing::refuse_call(SYS_setxattr, EPERM);
+        panel.kill();
+        panel.start();
+        cut_a_move("unmarked");
+        panel.kill();
+    }).join();
 }
 
 TEST_F(Folders, DontWaitForTheDisksOfOthersAfterAPowerCut) {
@@ -392,16 +446,14 @@ TEST_F(Folders, ThatCameLaterLoseNothingToAnOldMove) {
     DB_FILE = panel.data + "/app.db";
     make_folders(at("datastore1"));
     ASSERT_TRUE(run({"mount", "-t", "tmpfs", "disk", at("datastore1")}).ok());
-    const auto notes = [] {
-        return db([](Db& d) { return (*d.one("SELECT COUNT(*) FROM folder_moves"))[0].integer(); });
-    };
     const auto script = [](const char* sql) { db([&](Db& d) { d.script(sql); }); };
     make_folders(at("alice/old/laptop"));
     replace_file(at("alice/old/laptop/backup"), "x");
     script("CREATE TRIGGER full BEFORE DELETE ON folder_moves BEGIN SELECT RAISE(FAIL, ''); END");
     EXPECT_EQ(move(admin, "alice/old", "datastore1"), "Folder 'old' moved.");
-    script("DROP TRIGGER full");
     EXPECT_EQ(notes(), 1);
+    script("DROP TRIGGER full");
+    wait_for_moves();
 
     add(admin, "laptop", "alice/old/laptop");
     replace_file(at("alice/old/laptop/backup"), "x");
@@ -412,8 +464,7 @@ TEST_F(Folders, ThatCameLaterLoseNothingToAnOldMove) {
     });
     panel.kill();
     panel.start();
-    for (const double end = steady_now() + 30; notes() && steady_now() < end;) ::usleep(10'000);
-    EXPECT_EQ(notes(), 0);
+    wait_for_moves();
     EXPECT_TRUE(exists(at("alice/old/laptop/backup")));
     EXPECT_EQ(db([](Db& d) { return (*d.one("SELECT output FROM jobs"))[0].text(); }), "alice/old");
     run({"umount", at("datastore1")});
@@ -511,6 +562,32 @@ TEST_F(Folders, ComeToATenantOnlyWithinHisQuota) {
     const double began = steady_now();
     EXPECT_EQ(move_all(admin, photos, "alice"), "Moved 200 item(s).");
     EXPECT_LT(steady_now() - began, 4);
+}
+
+TEST_F(Folders, TakeNobodysRoomTwiceWhileTheyArrive) {
+    panel.kill();
+    DB_FILE = panel.data + "/app.db";
+    db([](Db& d) { d.run("UPDATE users SET quota_gb = 1 WHERE username = 'alice'"); });
+    panel.start();
+    make_folders(at("datastore1"));
+    ASSERT_TRUE(run({"mount", "-t", "tmpfs", "disk", at("datastore1")}).ok());
+    make_many("datastore1/much");
+    replace_file(at("datastore1/much/large"), "");
+    ASSERT_EQ(::truncate(at("datastore1/much/large").c_str(), 600 << 20), 0);
+    std::atomic<bool> moves = true;
+    std::thread moving([&, client = admin]() mutable {
+        EXPECT_EQ(move(client, "datastore1/much", "alice"), "Folder 'much' moved.");
+        moves = false;
+    });
+    int made = 0;
+    std::string said = "Folder '0' created.";
+    for (; moves && said == format("Folder '%d' created.", made);
+         said = make(alice, std::to_string(made)))
+        made++;
+    moving.join();
+    EXPECT_EQ(said, format("Folder '%d' created.", made));
+    EXPECT_GT(made, 1);
+    run({"umount", at("datastore1")});
 }
 
 TEST(FreeFolders, HoldNothingThatIsGoing) {

@@ -19,7 +19,7 @@ namespace {
 struct Moves : admin::Admin {
     const std::vector<std::string> disks{"datastore1", "datastore2"};
     std::minstd_rand random;
-    std::set<std::string> files;  // by what they hold
+    std::map<std::string, int> files;  // names of each, by what it holds
     int made = 0;
 
     size_t pick(size_t below) { return random() % below; }
@@ -32,7 +32,9 @@ struct Moves : admin::Admin {
         make_folders(parent_path(at(path)));
         if (exists(at(path))) return;
         replace_file(at(path), what + "\n" + std::string(size, 'x'));
-        files.insert(what);
+        files[what] = 1;
+        const std::string second_name = path + " again";
+        if (pick(8) == 0 && ::link(at(path).c_str(), at(second_name).c_str()) == 0) files[what]++;
     }
     void make_something() {
         const std::string name = format("%s/%d", pick_folder(), pick(9));
@@ -81,12 +83,16 @@ struct Moves : admin::Admin {
         walk_tree(panel.storage, false, [&](const WalkEntry& entry) {
             if (is_hidden_name(entry.name)) wrong += format("%s is left. ", entry.path);
             if (entry.type != DT_REG) return true;
-            const Fd file = entry.folder.open(std::string(entry.name), O_RDONLY);
-            found[split(read_some(file.get(), 20), "\n")[0]]++;
+            try {
+                const Fd file = entry.folder.open(std::string(entry.name), O_RDONLY);
+                found[split(read_some(file.get(), 20), "\n")[0]]++;
+            } catch (const OsError& error) {  // it is just going from its old place
+                wrong += error.what();
+            }
             return true;
         });
-        for (const std::string& what : files)
-            if (found[what] != 1) wrong += format("%s is there %d times. ", what, found[what]);
+        for (const auto& [what, names] : files)
+            if (found[what] != names) wrong += format("%s is there %d times. ", what, found[what]);
         db([&](Db& d) {
             for (const Row& job : d.all("SELECT id, output FROM jobs")) {
                 const std::string file = at(job["output"].text() + "/job");
