@@ -1,6 +1,7 @@
 #include "accounts/ftp_service.h"
 
 #include <fcntl.h>
+#include <unistd.h>
 
 #include <algorithm>
 
@@ -16,6 +17,8 @@ namespace {
 
 using std::chrono::seconds;
 
+// The file from before the panel's last change of TLS. Where there is none, the panel has changed nothing.
+const std::string FORMER_CONF = std::string(VSFTPD_CONF) + ".zarnstorage-tls";
 constexpr std::string_view TLS_KEYS[] = {"force_local_logins_ssl", "force_local_data_ssl"};
 
 // Any line end counts; the last line has none of its own.
@@ -95,9 +98,10 @@ FtpTlsChange set_ftp_tls_required(bool required) {
         return {.message = "Could not read " + file + ": " + error.reason()};
     }
     try {
-        replace_file(file + ".bak", text);
+        replace_file(FORMER_CONF, text);
         replace_file(file, with_tls_keys(text, required ? "YES" : "NO"));
     } catch (const OsError& error) {
+        ::unlink(FORMER_CONF.c_str());
         return {.message = "Could not write " + file + ": " + error.reason()};
     }
     if (const std::string failure = restart_ftp(); !failure.empty())
@@ -112,12 +116,12 @@ FtpTlsChange set_ftp_tls_required(bool required) {
 }
 
 void apply_ftp_tls_at_boot() {
-    if (!exists(VSFTPD_CONF)) return;
-    // Without this copy the switch has never been used here, and the file is as its owner wants it.
-    if (!CONFIG.has("allow_plain_ftp") && !exists(std::string(VSFTPD_CONF) + ".bak")) return;
+    // Where the switch has never been used, the file is as its owner wants it.
+    const bool used = exists(FORMER_CONF);
+    if (!exists(VSFTPD_CONF) || (!used && !CONFIG.has("allow_plain_ftp"))) return;
     const bool required = !CONFIG.on("allow_plain_ftp");
     const std::string text = read_file(VSFTPD_CONF);
-    if (with_tls_keys(text, required ? "YES" : "NO") != text)
+    if (!used || with_tls_keys(text, required ? "YES" : "NO") != text)
         log_warning("FTP service: %s", set_ftp_tls_required(required).message);
 }
 
