@@ -1,7 +1,6 @@
 #include "accounts/ftp_service.h"
 
 #include <fcntl.h>
-#include <unistd.h>
 
 #include <algorithm>
 
@@ -17,7 +16,7 @@ namespace {
 
 using std::chrono::seconds;
 
-// The file from before the panel's last change of TLS. Where there is none, the panel has changed nothing.
+// As it was before the panel's last change of TLS. Without this copy there was none.
 const std::string FORMER_CONF = std::string(VSFTPD_CONF) + ".zarnstorage-tls";
 constexpr std::string_view TLS_KEYS[] = {"force_local_logins_ssl", "force_local_data_ssl"};
 
@@ -91,18 +90,15 @@ void ensure_ftp_pam_service() {
 
 FtpTlsChange set_ftp_tls_required(bool required) {
     const std::string file = VSFTPD_CONF;
-    std::string text;
+    std::string failed = "Could not read ";
     try {
-        text = read_file(file);
-    } catch (const OsError& error) {
-        return {.message = "Could not read " + file + ": " + error.reason()};
-    }
-    try {
+        const std::string text = read_file(file);
+        failed = "Could not write ";
         replace_file(FORMER_CONF, text);
         replace_file(file, with_tls_keys(text, required ? "YES" : "NO"));
     } catch (const OsError& error) {
-        ::unlink(FORMER_CONF.c_str());
-        return {.message = "Could not write " + file + ": " + error.reason()};
+        std::remove(FORMER_CONF.c_str());
+        return {.message = failed + file + ": " + error.reason()};
     }
     if (const std::string failure = restart_ftp(); !failure.empty())
         return {.written = true, .message = "Saved, but vsftpd restart failed: " + failure};

@@ -131,7 +131,7 @@ test("an appliance that lives long", async (t) => {
       aptInstall();
       inside("systemctl", "is-active", "vsftpd");
       inside("apt-get", "remove", "-y", "zarnstorage");  // a panel that has just started would bring them back
-      inside("sh", "-c", "for name in acme-nas rival-nas; do pkill -KILL -u $name; userdel $name; done");
+      inside("sh", "-c", "for name in acme-nas rival-nas; do pkill -KILL -u $name; userdel $name; done; true");
       inside("apt-mark", came, "vsftpd");
       inside("apt-get", "purge", "-y", "zarnstorage");
       inside("cmp", "/etc/vsftpd.conf", "/root/vsftpd.conf");
