@@ -89,16 +89,15 @@ void ensure_ftp_pam_service() {
 }
 
 FtpTlsChange set_ftp_tls_required(bool required) {
-    const std::string file = VSFTPD_CONF;
     std::string failed = "Could not read ";
     try {
-        const std::string text = read_file(file);
+        const std::string text = read_file(VSFTPD_CONF);
         failed = "Could not write ";
         replace_file(FORMER_CONF, text);
-        replace_file(file, with_tls_keys(text, required ? "YES" : "NO"));
+        replace_file(VSFTPD_CONF, with_tls_keys(text, required ? "YES" : "NO"));
     } catch (const OsError& error) {
         std::remove(FORMER_CONF.c_str());
-        return {.message = failed + file + ": " + error.reason()};
+        return {.message = failed + VSFTPD_CONF + ": " + error.reason()};
     }
     if (const std::string failure = restart_ftp(); !failure.empty())
         return {.written = true, .message = "Saved, but vsftpd restart failed: " + failure};

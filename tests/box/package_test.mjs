@@ -127,6 +127,9 @@ test("an appliance that lives long", async (t) => {
     inside("cmp", "/storage/acme/acme-nas/at-5000000", "/storage/acme/acme-nas/backup/big");
   });
   await t.test("when nobody is left, FTP is as it was before the panel, and off where it came with it", () => {
+    // The panel has started, and changed the settings, before the service looks at them.
+    const late = "/etc/systemd/system/vsftpd.service.d";
+    inside("sh", "-c", `mkdir -p ${late}; printf '[Service]\\nExecStartPre=/bin/sleep 5\\n' >${late}/late.conf`);
     for (const [came, serves] of [["auto", false], ["manual", true]]) {
       aptInstall();
       inside("systemctl", "is-active", "vsftpd");
