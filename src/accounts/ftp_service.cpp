@@ -16,6 +16,8 @@ namespace {
 
 using std::chrono::seconds;
 
+// As it was before the panel's last change of TLS. Without this copy there was none.
+const std::string FORMER_CONF = std::string(VSFTPD_CONF) + ".zarnstorage-tls";
 constexpr std::string_view TLS_KEYS[] = {"force_local_logins_ssl", "force_local_data_ssl"};
 
 // Any line end counts; the last line has none of its own.
@@ -87,18 +89,15 @@ void ensure_ftp_pam_service() {
 }
 
 FtpTlsChange set_ftp_tls_required(bool required) {
-    const std::string file = VSFTPD_CONF;
-    std::string text;
+    std::string failed = "Could not read ";
     try {
-        text = read_file(file);
+        const std::string text = read_file(VSFTPD_CONF);
+        failed = "Could not write ";
+        replace_file(FORMER_CONF, text);
+        replace_file(VSFTPD_CONF, with_tls_keys(text, required ? "YES" : "NO"));
     } catch (const OsError& error) {
-        return {.message = "Could not read " + file + ": " + error.reason()};
-    }
-    try {
-        replace_file(file + ".bak", text);
-        replace_file(file, with_tls_keys(text, required ? "YES" : "NO"));
-    } catch (const OsError& error) {
-        return {.message = "Could not write " + file + ": " + error.reason()};
+        std::remove(FORMER_CONF.c_str());
+        return {.message = failed + VSFTPD_CONF + ": " + error.reason()};
     }
     if (const std::string failure = restart_ftp(); !failure.empty())
         return {.written = true, .message = "Saved, but vsftpd restart failed: " + failure};
@@ -112,12 +111,12 @@ FtpTlsChange set_ftp_tls_required(bool required) {
 }
 
 void apply_ftp_tls_at_boot() {
-    if (!exists(VSFTPD_CONF)) return;
-    // Without this copy the switch has never been used here, and the file is as its owner wants it.
-    if (!CONFIG.has("allow_plain_ftp") && !exists(std::string(VSFTPD_CONF) + ".bak")) return;
+    // Where the switch has never been used, the file is as its owner wants it.
+    const bool used = exists(FORMER_CONF);
+    if (!exists(VSFTPD_CONF) || (!used && !CONFIG.has("allow_plain_ftp"))) return;
     const bool required = !CONFIG.on("allow_plain_ftp");
     const std::string text = read_file(VSFTPD_CONF);
-    if (with_tls_keys(text, required ? "YES" : "NO") != text)
+    if (!used || with_tls_keys(text, required ? "YES" : "NO") != text)
         log_warning("FTP service: %s", set_ftp_tls_required(required).message);
 }
 

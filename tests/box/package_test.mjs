@@ -9,6 +9,7 @@ import { allowPlainFtp, begins, ftp, withBackups, work } from "./ftp.mjs";
 import { apply, confirmed, friend, stranger, strangersArrive } from "./strangers.mjs";
 
 test("an appliance that lives long", async (t) => {
+  inside("sh", "-c", "echo ftpd_banner=Mine >>/etc/vsftpd.conf; cp /etc/vsftpd.conf /root");
   const admin = await firstSignIn(install());
   const { accounts, tenants } = await withBackups(admin);
   await allowPlainFtp(admin);
@@ -125,12 +126,21 @@ test("an appliance that lives long", async (t) => {
     assert.equal(await ended, 0);
     inside("cmp", "/storage/acme/acme-nas/at-5000000", "/storage/acme/acme-nas/backup/big");
   });
-  await t.test("when nobody is left, FTP goes on as it was before the panel", () => {
-    inside("apt-get", "remove", "-y", "zarnstorage");  // a panel that has just started would bring them back
-    inside("sh", "-c", "for name in acme-nas rival-nas; do pkill -KILL -u $name; userdel $name; done");
-    inside("apt-get", "purge", "-y", "zarnstorage");
-    inside("systemctl", "restart", "vsftpd");
-    assert.match(inside("cat", "/etc/vsftpd.conf"), /^pam_service_name=vsftpd$/m);
+  await t.test("when nobody is left, FTP is as it was before the panel, and off where it came with it", () => {
+    // The panel has started, and changed the settings, before the service looks at them.
+    const late = "/etc/systemd/system/vsftpd.service.d";
+    inside("sh", "-c", `mkdir -p ${late}; printf '[Service]\\nExecStartPre=/bin/sleep 5\\n' >${late}/late.conf`);
+    for (const [came, serves] of [["auto", false], ["manual", true]]) {
+      aptInstall();
+      inside("systemctl", "is-active", "vsftpd");
+      inside("apt-get", "remove", "-y", "zarnstorage");  // a panel that has just started would bring them back
+      inside("sh", "-c", "for name in acme-nas rival-nas; do pkill -KILL -u $name; userdel $name; done; true");
+      inside("apt-mark", came, "vsftpd");
+      inside("apt-get", "purge", "-y", "zarnstorage");
+      inside("cmp", "/etc/vsftpd.conf", "/root/vsftpd.conf");
+      restart();
+      assert.equal(ftp("someone,secret-word", "ls", false).status === 0, serves, `${came}: the host's own users`);
+    }
   });
 });
 test.after(() => browser.close());

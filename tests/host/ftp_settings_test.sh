@@ -9,6 +9,8 @@ same() {  # WHAT WANTED GOT
 }
 
 # --- The settings ---
+cp $file "$TMPDIR/before"
+$unit/owners-settings >/dev/null
 chosen=$'ftpd_banner=Mine = yours \\\\o/ \\\\n\nlocal_umask=022\nmax_per_ip=5\nforce_local_data_ssl=NO\n# f\xfcr alle'
 upgraded() {
     { echo "$chosen"; cat "$TMPDIR/released"; } >$file
@@ -62,7 +64,6 @@ $acmds_denied=SITE
 $alocal_root=/usr/local/lib/security/ftp-home
 /chmod_enable\|cmds_denied/d
 END
-diff $file.before-zarnstorage <(echo "$chosen"; cat "$TMPDIR/released")
 
 own=$'listen=NO\nlisten_ipv6=YES\nssl_enable=NO\n'$reuse  # for clients that need it
 sed -i 's/^listen=YES/listen=NO/; s/^listen_ipv6=NO/listen_ipv6=YES/; s/^ssl_enable=YES/ssl_enable=NO/' "$TMPDIR/released"
@@ -80,7 +81,6 @@ printf '#!/bin/sh\necho force_local_logins_ssl=NO >>%s\nexec /bin/grep "$@"\n' $
 chmod +x "$TMPDIR/panel/grep"
 PATH="$TMPDIR/panel:$PATH" $unit/owners-settings
 grep -q ^force_local_logins_ssl $file
-grep -q ^pam_service_name=vsftpd $file.before-zarnstorage
 cp "$TMPDIR/mine" $file
 rm -f $rules
 $deploy/set-up-ftp-sign-ins
@@ -88,8 +88,9 @@ touch /etc/pam.d/mine
 printf '%s\n' ' local_root=/srv' chroot_local_user=NO chroot_list_enable=YES $'\tpam_service_name=mine' >>$file
 $unit/owners-settings >"$TMPDIR/said"
 diff $file "$TMPDIR/mine"
-grep -q "local_root=/srv" "$TMPDIR/said" && grep -q "local_root=/srv" $file.before-zarnstorage
+grep -q "local_root=/srv" "$TMPDIR/said"
 same "his own rules for PAM" "$(sed 's/include vsftpd/include mine/' deploy/vsftpd.pam)" "$(cat $rules)"
+diff $file.before-zarnstorage "$TMPDIR/before"  # through all of this
 
 # --- The rules for PAM ---
 own='account required pam_unix.so' keeper="account requisite $module"

@@ -312,7 +312,8 @@ TEST_F(Accounts, TlsSwitchRewritesItsTwoKeysOnly) {
     EXPECT_EQ(read_file(VSFTPD_CONF),
               "listen=YES\nforce_local_logins_ssl=YES\n#force_local_data_ssl=NO\nforce_local_data_"
               "ssl=YES\n");
-    EXPECT_EQ(read_file(std::string(VSFTPD_CONF) + ".bak"), before);
+    const std::string former = std::string(VSFTPD_CONF) + ".zarnstorage-tls";
+    EXPECT_EQ(read_file(former), before);
 
     const std::string path = ::getenv("PATH");
     const zarn::testing::TempFolder programs;
@@ -331,13 +332,27 @@ TEST_F(Accounts, TlsSwitchRewritesItsTwoKeysOnly) {
     EXPECT_EQ(failed.message, "Saved, but vsftpd restart failed: broken");
 
     // A host whose FTP service was installed anew, with its own file.
-    const std::string wants_tls = "force_local_logins_ssl=YES\nforce_local_data_ssl=YES\n";
-    replace_file(VSFTPD_CONF, wants_tls);
+    const std::string wants_tls = "force_local_logins_ssl=YES\nforce_local_data_ssl=YES\n",
+                      plain = "force_local_logins_ssl=NO\nforce_local_data_ssl=NO\n";
+    remove_file(former);
+    replace_file(VSFTPD_CONF, plain);
+    replace_file(std::string(VSFTPD_CONF) + ".bak", wants_tls);  // before he has edited it
     apply_ftp_tls_at_boot();
-    EXPECT_EQ(read_file(VSFTPD_CONF), wants_tls) << "nobody has chosen yet";
+    EXPECT_EQ(read_file(VSFTPD_CONF), plain) << "its owner's choice";
+    // A choice made with a former release counts as one, also when older settings are put back.
     CONFIG.set("allow_plain_ftp", true);
     apply_ftp_tls_at_boot();
-    EXPECT_EQ(read_file(VSFTPD_CONF), "force_local_logins_ssl=NO\nforce_local_data_ssl=NO\n");
+    EXPECT_EQ(read_file(VSFTPD_CONF), plain);
+    CONFIG.remove("allow_plain_ftp");
+    apply_ftp_tls_at_boot();
+    EXPECT_EQ(read_file(VSFTPD_CONF), wants_tls);
+
+    // What can't be written leaves no trace of a choice.
+    remove_file(former);
+    run({"chattr", "+i", VSFTPD_CONF});
+    EXPECT_FALSE(set_ftp_tls_required(false).written);
+    run({"chattr", "-i", VSFTPD_CONF});
+    EXPECT_FALSE(exists(former));
 
     remove_file(VSFTPD_CONF);
     apply_ftp_tls_at_boot();
