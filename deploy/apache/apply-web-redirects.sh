@@ -28,7 +28,7 @@ if cmp -s "$wanted" $site; then cp $site $brought; fi
 room=/etc/apache2/conf-enabled/zarnstorage-room.conf how=restart
 main=$(systemctl show -P MainPID apache2 || true)
 if cmp -s "$here/room-for-clients.conf" $room && grep -qs journal.apache2 "/proc/$main/mountinfo" ||
-    [ -n "$(ss -Htn state established '( sport = :443 or sport = :8443 )')" ]; then
+    [[ $(ss -Htnp state established) == *'"apache2"'* ]]; then
     how=reload-or-restart
 fi
 cp "$here/room-for-clients.conf" $room

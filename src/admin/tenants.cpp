@@ -120,7 +120,11 @@ std::optional<std::string> problem_with(const NewTenant& tenant) {
         return "That name is reserved for storage datastores.";
     if (takes_a_folder(tenant.name))
         return "'" + tenant.name +
-               "' collides with an existing folder or account in /storage. Pick another name.";
+               "' collides with an existing folder or account in /storage. Pick another name." +
+               (is_folder(home_of(tenant.name))
+                    ? " If it is a tenant's, from a copy of the storage: only a copy with all "
+                      "attributes brings him back, as \"cp -a\" makes it."
+                    : "");
     if (!tenant.quota) return BAD_QUOTA;
     return {};
 }

@@ -11,6 +11,7 @@
 #include "platform/router.h"
 #include "platform/text.h"
 #include "storage/datastores.h"
+#include "storage/owners.h"
 #include "web/forms.h"
 #include "web/pages.h"
 
@@ -76,6 +77,7 @@ Response disks() {
     for (const auto& store : storage::configured_datastores())
         stores.push_back(
             {{"name", store.name},
+             {"accounts", join(storage::Owners().accounts_under(store.mount), ", ")},
              {"mount", store.mount},
              {"spec", store.spec},
              {"device", store.device.empty() ? store.spec : store.device},

@@ -116,8 +116,10 @@ std::string others_in(const std::string& file, const NetConfig& config) {
         const std::string first = words.empty() ? "#" : words[0];
         if (first == "auto" || first == "no-auto-down" || first.starts_with("allow-")) {
             keep = false;
-            std::erase_if(words,
-                          [&](const std::string& word) { return word == iface || word == "lo"; });
+            // "auto" stays: nobody acts on "allow-hotplug" in a container without a device manager.
+            std::erase_if(words, [&](const std::string& word) {
+                return word == "lo" || (word == iface && first == "allow-hotplug");
+            });
             if (words.size() > 1) kept += "\n" + join(words, " ") + "\n";
         } else if (first.starts_with("source")) {
             keep = false;

@@ -156,7 +156,10 @@ class Delivery {
     bool reply(std::string_view line) {
         std::string text = trim(line);
         auto words = split_words(text.substr(std::min<size_t>(4, text.size())));
-        if (text.starts_with('4') || text.starts_with('5')) refusal_ = text;
+        // The reason often stands in the first of several lines, and an address in the last.
+        if (text.starts_with('4') || text.starts_with('5'))
+            refusal_ = cut(goes_on_ ? refusal_ + " " + join(words, " ") : text, 600);
+        goes_on_ = text.size() > 3 && text[3] == '-';
         if (text.starts_with("235")) logged_in_ = true;
         if (text.starts_with("250") && !words.empty() && words[0] == "AUTH") offered_ = words;
         // libcurl goes on without a login where the server offers none. Now the message would follow.
@@ -169,6 +172,7 @@ class Delivery {
     bool logged_in_ = false;
     std::vector<std::string> offered_;
     std::string refusal_;
+    bool goes_on_ = false;  // the server's answer, in the next line
     CurlList recipients_;
     Transfer transfer_;
     std::unique_ptr<curl_mime, decltype(&curl_mime_free)> parts_{transfer_.new_parts(),

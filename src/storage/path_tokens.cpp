@@ -86,7 +86,8 @@ std::string upload_name(std::string_view name) {
         if (const uint32_t c = decode_utf8(given, at); c != '/' && !is_control(c))
             append_utf8(kept, c);
     kept.erase(0, kept.find_first_not_of(". "));
-    return trim(kept);
+    kept = trim(kept);
+    return kept.substr(0, kept.find_last_not_of(". ") + 1);  // Windows drops them: "Ж.exe."
 }
 
 }  // namespace zarn::storage

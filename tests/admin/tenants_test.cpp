@@ -57,7 +57,8 @@ TEST_F(Tenants, AreRefusedWhereTheyWouldTakeWhatExists) {
              {"vovirud", "1", "'vovirud' is reserved by the system and cannot be used."},
              {"taken", "1",
               "'taken' collides with an existing folder or account in /storage. Pick another "
-              "name."},
+              "name. If it is a tenant's, from a copy of the storage: only a copy with all "
+              "attributes brings him back, as \"cp -a\" makes it."},
              {"bob", "1",
               "'bob' collides with an existing folder or account in /storage. Pick another name."},
              {"datastore1", "1", "That name is reserved for storage datastores."},
@@ -135,8 +136,7 @@ TEST_F(Tenants, AreMadeWhereAPowerCutLeftAnEmptyFolder) {
                               {"password", "Long-enough-1"},
                               {"folder_select", "__new__"},
                               {"new_folder", "nas"}});
-    EXPECT_EQ(add("nas"),
-              "'nas' collides with an existing folder or account in /storage. Pick another name.");
+    EXPECT_TRUE(add("nas").starts_with("'nas' collides with an existing folder or account"));
     // His backups would be the new tenant's, and what that one stores there his.
     remove_tree(at("nas"));
     EXPECT_EQ(add("nas"),

@@ -1,7 +1,9 @@
 // A list that locks its own administrator out, and the front end behind it.
 import assert from "node:assert/strict";
+import { once } from "node:events";
 import { test } from "node:test";
-import { browser, firstSignIn, healthy, inside, install, later, status, until, url } from "./box.mjs";
+import tls from "node:tls";
+import { address, browser, firstSignIn, healthy, inside, install, later, status, until, url } from "./box.mjs";
 import { apply, everybody, friend, guests } from "./strangers.mjs";
 
 test("nobody is locked out, and nothing leaks", async (t) => {
@@ -47,6 +49,16 @@ test("nobody is locked out, and nothing leaks", async (t) => {
       inside("sh", "-c", `${change}; bash /opt/zarnstorage/deploy/apache/apply-web-redirects.sh >&2; head -n 1 ${site}; tail -n 1 ${site}`);
     assert.equal(upgraded(`sed -i '1s/v3.*/v3.0/; $a # mine' ${site}`), "# zarnstorage-vhost v3.0\n# mine\n");
     assert.equal(upgraded(`cp ${site} ${site}.brought`), `${mark}</VirtualHost>\n`);
+  });
+  await t.test("an update cuts no guest's transfer", async () => {
+    await page.goto("about:blank");
+    await until(() => inside("ss", "-Htn", "state", "established", "sport", "=", ":8443"), "", 30);
+    const guest = tls.connect({ host: address, port: 8444, rejectUnauthorized: false });
+    await once(guest, "secureConnect");
+    const main = () => inside("systemctl", "show", "-P", "MainPID", "apache2"), before = main();
+    inside("sh", "-c", "rm /etc/apache2/conf-enabled/zarnstorage-room.conf; bash /opt/zarnstorage/deploy/apache/apply-web-redirects.sh");
+    guest.destroy();
+    assert.equal(main(), before);
   });
   await t.test("an upgrade doesn't end an Apache that has a mistake in another site", () => {
     const site = "/etc/apache2/sites-enabled/other.conf";

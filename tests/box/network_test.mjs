@@ -5,10 +5,10 @@ import { appendFileSync, mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
-import { address, browser, firstSignIn, inside, install, open, signIn, status, until, url } from "./box.mjs";
+import { address, browser, firstSignIn, inside, install, open, restart, signIn, status, until, url } from "./box.mjs";
 
 const FILE = "/etc/network/interfaces", fixed = "10.77.0.20", fixedUrl = `https://${fixed}:8443`;
-const BY_HAND = "# by hand\nauto lo\niface lo inet loopback\nallow-hotplug host0\niface host0 inet dhcp\n    hostname box  \n\n";
+const BY_HAND = "# by hand\nauto lo host0\niface lo inet loopback\nallow-hotplug host0\niface host0 inet dhcp\n    hostname box  \n\n";
 
 // Leases the address that the box had all along.
 const dhcp = spawn("dnsmasq", ["--keep-in-foreground", "--user=root", "--port=0", "--interface=ve-box", "--bind-interfaces", "--conf-file=/dev/null",
@@ -49,6 +49,10 @@ test("a new address that can't lock anybody out", async (t) => {
     await page.waitForURL((now) => now.href.startsWith(`${fixedUrl}/login`));
     assert.equal(await answering(), fixedUrl);
     assert.equal(inside("sh", "-c", "pgrep dhclient || true"), "", "it would take the address away with its last lease");
+  });
+  await t.test("it is there after a restart, though a container has no device manager", async () => {
+    restart();
+    await until(answering, fixedUrl, 60);
   });
   // The page asks for the confirmation over the name, and still reaches the old address.
   await t.test("an unconfirmed one goes back after 90 seconds, however slowly the old one went, also where the network's own service doesn't start", async () => {

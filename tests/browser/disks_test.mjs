@@ -48,7 +48,10 @@ panelTest("a drive is added and detached", {}, async (panel) => {
   await page.reload();
   assert.match(await row("/storage/datastore2").innerText(), /Online · Read-only/);
 
-  await decline(page, "tr:has-text('/storage/datastore1') button");
+  inside("sh", "-c", "for name in nas cams; do useradd -M -d /storage/datastore1/$name $name; echo $name >>/etc/vsftpd.userlist; done");
+  await page.reload();
+  assert.match(await decline(page, "tr:has-text('/storage/datastore1') button"), /left intact\. FTP accounts that live on it: cams, nas\.$/);
+  assert.match(await decline(page, "tr:has-text('/storage/datastore2') button"), /left intact\.$/);
   for (const number of [1, 2]) {
     answer("accept");
     await row(`/storage/datastore${number}`).locator("button").click();

@@ -78,7 +78,7 @@ TEST_F(Network, AChangeRevertsToWhatWasConfirmedLast) {
     const auto first = net_apply_with_deadman(FIXED);
     EXPECT_TRUE(read_file(NET_CONF).ends_with(
         "\nallow-hotplug eth7\niface eth7 inet static\n    address 192.0.2.20/24\n"
-        "    gateway 192.0.2.1\n    dns-nameservers 192.0.2.53 192.0.2.54\n"));
+        "    gateway 192.0.2.1\n    dns-nameservers 192.0.2.53 192.0.2.54\n\nauto eth7\n"));
     EXPECT_TRUE(
         read_file(RESOLV_CONF).ends_with("\nnameserver 192.0.2.53\nnameserver 192.0.2.54\n"));
     EXPECT_EQ(read_file("/run/resolv"), "nameserver 192.0.2.3\n");
@@ -95,7 +95,7 @@ TEST_F(Network, AChangeRevertsToWhatWasConfirmedLast) {
 
 TEST_F(Network, OtherInterfacesAndIPv6StayAsTheyAre) {
     const std::string others =
-        "\nauto backup0\niface backup0 inet static\n    address 10.88.0.2/24\n"
+        "\nauto eth7 backup0\niface backup0 inet static\n    address 10.88.0.2/24\n"
         "iface eth7 inet6 static\n    address fd07::2/64\n"
         "\nallow-hotplug old0\niface old0 inet manual\n";
     replace_file(NET_CONF,
@@ -103,7 +103,7 @@ TEST_F(Network, OtherInterfacesAndIPv6StayAsTheyAre) {
                  "iface lo inet loopback\niface backup0 inet static\n"
                  "    address 10.88.0.2/24\niface eth7 inet dhcp\n    hostname box\n"
                  "iface eth7 inet6 static\n    address fd07::2/64\n"
-                 "allow-hotplug old0\niface old0 inet static\n    mtu 1500\n"
+                 "allow-hotplug eth7 old0\niface old0 inet static\n    mtu 1500\n"
                  "    address 192.0.2.20\n    gateway 192.0.2.1\n");
     for (int i = 0; i < 2; i++) {
         net_apply_with_deadman(FIXED);

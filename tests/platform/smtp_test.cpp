@@ -119,7 +119,9 @@ TEST(Smtp, LogsInAsTheServerLikes) {
 TEST(Smtp, ReportsRefusalsAndSilence) {
     for (std::string command : {"MAIL", "RCPT", "DATA"}) {
         MailServer server({.refuse = command});
-        EXPECT_NE(failure(to(server)).find("550 5.7.1 not here"), std::string::npos) << command;
+        EXPECT_NE(failure(to(server)).find("550-5.7.1 not here, 5.7.1 see https://mail.example/"),
+                  std::string::npos)
+            << command;
         EXPECT_TRUE(server.received().empty());
     }
     for (std::string command : {"220", "EHLO", "RCPT", "."}) {

@@ -70,7 +70,7 @@ TEST(FirewallCard, AppliesWhatIsValidAndKeepsWhatIsConfirmed) {
     EXPECT_TRUE(admin.get("/settings").has("filtered (allowlist active)"));
     // The list's IPv6 addresses count where the host has IPv6, though nobody has switched it on here.
     const auto idle = [&] {
-        return admin.get("/settings").has("they do nothing until you enable");
+        return admin.get("/settings").has("they do nothing until it gets one");
     };
     const auto ticked = [&] { return admin.get("/settings").has("name=\"ipv6_enable\" checked"); };
     EXPECT_TRUE(idle() && !ticked());

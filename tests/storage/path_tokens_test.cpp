@@ -51,6 +51,7 @@ TEST(Paths, KeepsNamesInOtherScripts) {
              {" ../..\x1F/日本語", "日本語"},
              {"..../\u202Eجدول 年\x7F\n.xlsx", "جدول 年.xlsx"},
              {"(!).pdf", "(!).pdf"},
+             {"Ж.exe. .", "Ж.exe"},  // Windows drops them
              {"Фото 2024.jpg", "Фото 2024.jpg"},
              {"Poză de la mare.jpg", "Poza_de_la_mare.jpg"},
              {"My Report.pdf", "My_Report.pdf"},

@@ -101,7 +101,7 @@ void MailServer::serve(Connection& client) {
         auto command = words.at(0);
         silent_at(command);
         if (command == options_.refuse) {
-            client.write("550 5.7.1 not here\r\n");
+            client.write("550-5.7.1 not here,\r\n550 5.7.1 see https://mail.example/\r\n");
         } else if (command == "EHLO") {
             bool offer_tls =
                 options_.security == MailServerOptions::starttls && !client.encrypted();
