@@ -6,6 +6,7 @@ let returning = false;  // closed by another button, which takes the step back i
 const stepBack = () => {
   if (returning || history.state !== OPEN || above.size) return;
   returning = true;
+  setTimeout(() => { returning = false; }, 1000);  // in some browsers a download stops it
   history.back();
 };
 const comeAbove = (what, leave) => {
