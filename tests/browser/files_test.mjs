@@ -171,6 +171,43 @@ panelTest("files are looked at, selected and deleted under any name", settings, 
   assert.equal(existsSync(join(home, "New name")), false);
 });
 
+panelTest("on a phone a row's buttons wait in a sheet, which \"Back\" closes", settings, async (panel) => {
+  const home = join(panel.storage, "alice");
+  fill(home, { "one.txt": "1", "two.txt": "2", "three.txt": "3" });
+  const page = await panel.open("/", { user: "alice", width: 390, hasTouch: true });
+  await page.goto("/browse/");
+  const buttons = page.locator("#files .open .actions");
+  const open = async (name) => {
+    await page.locator(`tr:has(a[title="${name}"]) .more`).tap();
+    await buttons.waitFor();
+  };
+  await open("one.txt");
+  await panel.picture(page, "files-sheet");
+  await page.goBack();
+  assert.equal(await buttons.count(), 0);
+  assert.equal(page.url(), `${panel.url}/browse/`);
+
+  // Closing it stops nothing that its buttons do.
+  await open("one.txt");
+  await Promise.all([page.waitForEvent("download"), buttons.locator(".a-get").tap()]);
+  await open("one.txt");
+  await buttons.locator(".a-link").tap();
+  await page.locator("#dlbox.show").waitFor();
+  await page.goBack();
+  assert.equal(await page.locator("#dlbox.show").count(), 0);
+  page.on("dialog", (dialog) => dialog.accept());
+  for (const name of ["one.txt", "two.txt"]) {
+    await open(name);
+    await buttons.locator(".a-del").tap();
+    await page.locator(".flash.ok", { hasText: name }).waitFor();
+  }
+  assert.deepEqual(readdirSync(home), ["three.txt"]);
+  await open("three.txt");
+  await page.mouse.click(200, 100);  // beside it
+  await buttons.waitFor({ state: "detached" });
+  assert.equal(page.url(), `${panel.url}/browse/`);
+});
+
 panelTest("pasted pictures get names of their own, and dropped addresses are fetched", settings, async (panel) => {
   const page = await panel.open("/browse/", { user: "alice" });
   const sent = [];

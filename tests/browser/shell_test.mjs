@@ -146,6 +146,18 @@ panelTest("on a phone the menu is a drawer, for fingers and for the keyboard", a
   assert.equal(await page.evaluate(() => document.activeElement.closest("nav")?.id), "sb");
   await page.mouse.click(380, 400);
   await settled(false);
+  await page.click("#burger");
+  await settled(true);
+  await page.goBack();
+  await settled(false);
+  assert.equal(page.url(), panel.url + "/");
+  await page.click("#burger");
+  await settled(true);
+  await page.click("#sb a[href='/help']");
+  await page.waitForURL("/help");
+  await page.goBack();
+  await page.waitForURL("/");
+  await settled(false);
 
   const devtools = await page.context().newCDPSession(page);
   const swipe = async (...xs) => {
@@ -223,6 +235,30 @@ panelTest("whoever sends a form comes back to where he was", {
   assert.equal(await admin.evaluate(() => document.activeElement.id), "tenantpw");
   await admin.reload();
   assert.equal(await admin.inputValue("#username"), "");
+
+  // When no answer came, "Back" leads to what was typed, but nobody else.
+  for (const then of ["acme", "admin"]) {
+    await page.goto("/");
+    await page.fill("#username", "laptop");
+    await page.fill("#addpw", "Backups-2027");
+    await page.context().setOffline(true);
+    await page.press("#username", "Enter");
+    await page.waitForURL(({ protocol }) => protocol === "chrome-error:", { waitUntil: "commit" });
+    await page.context().setOffline(false);
+    if (then !== "acme") {
+      const tab = await page.context().newPage();
+      await tab.goto("/");
+      await tab.click("#sb .leave");
+      await tab.fill("#username", then);
+      await tab.fill("#password", passwordOf(then));
+      await tab.press("#password", "Enter");
+      await tab.waitForURL((url) => url.pathname !== "/login");
+    }
+    await page.goBack();
+    await page.waitForLoadState();
+    assert.deepEqual([await page.inputValue("#username"), await page.inputValue("#addpw")], [then === "acme" ? "laptop" : "", ""]);
+  }
+  panel.complaints.length = 0;  // the browser complains of the line
 });
 
 panelTest("nobody is dragged away from the link that he has just clicked",

@@ -42,14 +42,25 @@ panelTest("a vault is created, filled, locked and opened again", { web_users: { 
   await page.locator(".flash", { hasText: `File '${name}' deleted.` }).waitFor();
   assert.equal(await page.locator("#files tbody tr").count(), 12);
 
-  // It locks itself half an hour after its last use, and the open page shows it.
+  // It locks itself half an hour after its last use in any tab. The open page shows it, whatever was begun
+  // there, and asks nothing of the panel: that would be a use.
   await page.clock.install();
   await page.reload();
-  await page.evaluate(() => fetch("/vault/lock", { method: "POST" }));  // as the time does on the server
-  const shown = page.waitForEvent("load");
-  await page.clock.runFor(1.81e6);
-  await shown;
-  assert.match(await page.locator(".head .pill").textContent(), /Locked/);
+  await page.click("summary");
+  await page.locator("#current").pressSequentially(passphrase.slice(0, 9));
+  const sent = [], minutes = (count) => page.clock.runFor(count * 60e3);
+  page.on("request", (request) => { if (!/^\/(sw.js|static)/.test(new URL(request.url()).pathname)) sent.push(request.url()); });
+  await minutes(29);
+  const tab = await page.context().newPage();
+  await tab.goto("/vault");
+  await tab.close();
+  await minutes(29);
+  assert.equal(await page.locator("#files").count(), 1);
+  await minutes(2);
+  await page.locator(".head .pill", { hasText: "Locked" }).waitFor();
+  assert.deepEqual(sent, []);
+  assert.equal(await page.locator("#files, #current").count(), 0);
+  await panel.picture(page, "vault-locks-itself");
   await page.fill("[name=pass]", passphrase);
   await page.keyboard.press("Enter");
   await page.locator("#files").waitFor();

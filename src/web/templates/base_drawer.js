@@ -12,6 +12,11 @@
     backdrop.classList.toggle("show", open);
     burger.setAttribute("aria-expanded", open);
     document.querySelector("main").inert = document.getElementById("bnav").inert = open;
+    if (!open) return closeAbove(sidebar);
+    comeAbove(sidebar, () => {
+      setOpen(false);
+      burger.focus();
+    });
   };
 
   const followFinger = () => {
@@ -62,11 +67,6 @@
     });
     window.addEventListener("resize", () => {
       if (!narrow() && isOpen()) setOpen(false);
-    });
-    document.addEventListener("keydown", (event) => {
-      if (event.key !== "Escape" || !isOpen()) return;
-      setOpen(false);
-      burger.focus();
     });
     followFinger();
   }

@@ -126,8 +126,10 @@
   });
 
   document.addEventListener("DOMContentLoaded", () => {
-    const { pathname: path } = location, { user } = document.body.dataset, left = take(LEFT);
+    const { pathname: path } = location, { user } = document.body.dataset;
+    let left = take(LEFT);
     if (between && left && !left.between) return keep(WAITING, left);
+    if (left?.user !== user) left = null;  // somebody else has signed in
     // Whoever comes back with it has had no answer: the line was down.
     const unanswered = performance.getEntriesByType("navigation")[0]?.type === "back_forward";
     if (left?.path === path) left.forms = restore(left, unanswered || document.querySelector("#flashes .err"));
@@ -140,6 +142,8 @@
     if (waiting.path === path) restore(waiting, true, true);
     else keep(WAITING, waiting);
   });
+
+  window.addEventListener("pageshow", ({ persisted }) => { if (persisted) take(LEFT); });  // the page still has it all
 
   // The sign-in that answers a form stands at the form's address, which can't be loaded again.
   const signIn = document.querySelector(".gate form[action]");

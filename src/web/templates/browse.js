@@ -118,24 +118,23 @@ const actions = {
 };
 
 // On phones a row's buttons wait in a sheet behind its "⋮".
-const setSheet = (row, shown) => {
-  row.classList.toggle("open", shown);
-  row.querySelector(".more").setAttribute("aria-expanded", shown);
+const openSheet = (row) => {
+  const more = row.querySelector(".more");
+  const show = (shown) => {
+    row.classList.toggle("open", shown);
+    more.setAttribute("aria-expanded", shown);
+    more.focus();
+  };
+  show(true);
+  comeAbove(row, () => show(false));
 };
 
-document.addEventListener("keydown", (event) => {
-  const opened = event.key === "Escape" && rows.querySelector("tr.open");
-  if (!opened) return;
-  setSheet(opened, false);
-  opened.querySelector(".more").focus();
-});
 document.addEventListener("click", (event) => {
   const button = event.target.closest("#files .actions button"), row = button?.closest("tr");
   const opened = rows.querySelector("tr.open");
-  if (opened) setSheet(opened, false);
+  if (opened) closeAbove(opened);  // a dialog gives the focus back to what is in sight
   if (!button) return;
-  if (button.className === "more") return setSheet(row, row !== opened);
-  if (opened) row.querySelector(".more").focus();  // its dialog gives the focus back to what is in sight
+  if (button.className === "more") return row !== opened && openSheet(row);
   const link = row.querySelector("a");
   actions[button.className.slice(2)]({
     link, path: row.dataset.tok, name: link.title, folder: link.className === "dir",

@@ -16,7 +16,10 @@ window.uploadZone = ({ file: fileUrl, address: addressUrl, fields = {}, page }) 
   let reload = 0;
   const CANCELLED = ["off", "✗", {{ t("cancelled")|tojson }}];
 
-  const reloadSoon = () => { reload = setTimeout(() => isAtWork() ? reloadSoon() : location.reload(), RELOAD_MS); };
+  const reloadSoon = () => {
+    clearTimeout(reload);
+    reload = setTimeout(() => isAtWork() ? reloadSoon() : location.reload(), RELOAD_MS);
+  };
 
   // --- What people see of it ---
 
