@@ -109,8 +109,8 @@ Folder make_for(const Ownership& owner, const Folder& place, const std::string& 
     return place.below(name);
 }
 
-// With what its jobs keep and what they work on. The account of a script may be one that people sign
-// in with: nothing on the way to its folders is its own, and the service manager brings it there.
+// With what its jobs keep and what they work on. Nothing on the way to a script's folders belongs to its
+// account: the service manager brings it there.
 Folder folder_of_owner(const Job& job) {
     const std::string path = owner_job_dir(job.owner);
     storage::require_disk(path);  // or a script would begin anew, without what it has kept
@@ -271,8 +271,8 @@ int carry_out(const Job& job, Trigger trigger, JobRun& result) {
     ensure_job_users();
     const auto room = storage::quota_remaining(
         storage::Owners().owning_tenant_of(join_path(storage::owner_jail(job.owner), job.output)));
-    const std::string output = output_folder(job, room);
-    const RunAccount account = job_run_account(job, output, slot_of(job.id));
+    make_output_folder(job, room);
+    const RunAccount account = job_run_account(slot_of(job.id));
     const WorkFolder work(job, account);
     const Limits limits = job_limits();
     log_info("job START id=%s name=%r owner=%s user=%s trigger=%s net=%s limits=%ds/%dMB/%d%%",

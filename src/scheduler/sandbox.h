@@ -19,7 +19,7 @@ namespace zarn::scheduler {
 
 bool system_bus_up();
 bool sandbox_available();  // without it no job runs
-void ensure_job_users();   // creates the accounts of jobs that no FTP account owns
+void ensure_job_users();   // creates the accounts of jobs, one for each slot
 // A boot step: starts the system message bus, or has it installed.
 void ensure_system_bus();
 
@@ -35,9 +35,8 @@ struct RunAccount {
     uid_t uid = 0;
     gid_t gid = 0;
 };
-// The FTP account that owns the output folder, or the jobs' own for that slot. A tenant's jobs
-// share theirs with nobody, as a script can end whatever runs as its account.
-RunAccount job_run_account(const Job& job, const std::string& output_folder, int slot);
+// Nobody else has it meanwhile: a script can stop whatever runs as its account.
+RunAccount job_run_account(int slot);
 
 struct RunFolders {
     std::string run;     // all but `kept` lie in it
