@@ -11,8 +11,6 @@
 #include "platform/process.h"
 #include "platform/text.h"
 #include "scheduler/running.h"
-#include "storage/groups.h"
-#include "storage/host_users.h"
 
 namespace zarn::scheduler {
 namespace {
@@ -200,30 +198,30 @@ std::vector<std::pair<std::string, std::string>> job_libs_list() {
     return libs;
 }
 
-RunAccount job_run_account(int slot) {
+storage::HostUser job_run_account(int slot) {
     const std::string name = job_user(slot);
     const auto user = storage::host_user(name);
     if (!user) throw ValueError(format("the account %s does not exist", name));
-    return {name, storage::acct_group(name), user->id, user->group};
+    return *user;
 }
 
 std::string script_name(const Job& job) {
     return job.interp == "sh" ? "job.sh" : "job.py";
 }
 
-void write_min_passwd(const Folder& scripts, const RunAccount& account) {
+void write_min_passwd(const Folder& scripts, const storage::HostUser& account) {
     scripts.replace("passwd",
                     format("root:x:0:0:root:/root:%s\n%s:x:%d:%d::%s:%s\n", NOLOGIN, account.name,
-                           account.uid, account.gid, JOB_MNT_WORK, NOLOGIN));
-    scripts.replace("group", format("root:x:0:\n%s:x:%d:\n", account.group, account.gid));
+                           account.id, account.group, JOB_MNT_WORK, NOLOGIN));
+    scripts.replace("group", format("root:x:0:\n%s:x:%d:\n", account.name, account.group));
 }
 
 std::vector<std::string> sandbox_argv(const std::string& unit, const Job& job,
-                                      const RunAccount& account, const RunFolders& folders,
+                                      const storage::HostUser& account, const RunFolders& folders,
                                       const Limits& limits) {
     Properties properties;
     properties.add("User=%s", account.name);
-    properties.add("Group=%s", account.group);
+    properties.add("Group=%d", account.group);
     add_fences(properties);
     add_limits(properties, limits);
     add_mounts(properties, folders);

@@ -2,8 +2,6 @@
 // programs, its own folders and nothing of anybody's data.
 #pragma once
 
-#include <sys/types.h>
-
 #include <optional>
 #include <string>
 #include <utility>
@@ -12,6 +10,7 @@
 #include "platform/folder.h"
 #include "scheduler/jobs.h"
 #include "scheduler/switches.h"
+#include "storage/host_users.h"
 
 namespace zarn::scheduler {
 
@@ -29,14 +28,8 @@ std::vector<std::pair<std::string, std::string>> job_libs_list();  // names and 
 
 // --- One run ---
 
-struct RunAccount {
-    std::string name;
-    std::string group;
-    uid_t uid = 0;
-    gid_t gid = 0;
-};
 // Nobody else has it meanwhile: a script can stop whatever runs as its account.
-RunAccount job_run_account(int slot);
+storage::HostUser job_run_account(int slot);
 
 struct RunFolders {
     std::string run;     // all but `kept` lie in it
@@ -46,9 +39,9 @@ struct RunFolders {
     std::string kept;
 };
 std::string script_name(const Job& job);  // in the script folder
-void write_min_passwd(const Folder& scripts, const RunAccount& account);
+void write_min_passwd(const Folder& scripts, const storage::HostUser& account);
 std::vector<std::string> sandbox_argv(const std::string& unit, const Job& job,
-                                      const RunAccount& account, const RunFolders& folders,
+                                      const storage::HostUser& account, const RunFolders& folders,
                                       const Limits& limits);
 
 }  // namespace zarn::scheduler
