@@ -439,10 +439,15 @@ Published publish(Spool spool, const Folder& folder, const std::string& name,
     result.owner_error = give_to(spool.fd, owner);
     flush(spool.fd, name);
     try {
+        // A script can have lent its file to another, who would change it later. What the panel received is
+        // open for writing right here.
+        if ((::fcntl(spool.fd.get(), F_GETFL) & O_ACCMODE) == O_RDONLY &&
+            is_being_written(spool.fd.get()))
+            throw OsError(EXDEV, name);
         result.name = first_free(
             name, [&](const std::string& free) { return link_new(spool.fd, folder, free); });
     } catch (const OsError& error) {
-        // From another disk, or a file that can't have a name any more.
+        // From another disk, or a file that can't have a name any more, or not this one.
         if (error.code != EXDEV && error.code != ENOENT && error.code != EPERM) throw;
         result.name = publish_copy(spool.fd, folder, name, owner);
     }

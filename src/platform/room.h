@@ -27,9 +27,13 @@ class Room {
     constexpr Room& operator-=(Room less) { return *this = *this - less; }
 
   private:
-    static constexpr uint64_t LEAST = 4096, MOST = uint64_t(1) << 60;  // anybody can claim any length
+    // Anybody can claim any length.
+    static constexpr uint64_t LEAST = 4096, MOST = uint64_t(1) << 60;
     constexpr explicit Room(int64_t bytes) : bytes_(bytes) {}
-    static constexpr int64_t sum(int64_t a, int64_t b) { return int64_t(uint64_t(a) + uint64_t(b)); }
+    // No more than one file: a sum that wraps would be less than nothing.
+    static constexpr int64_t sum(int64_t a, int64_t b) {
+        return std::clamp(a + b, -int64_t(MOST), int64_t(MOST));
+    }
 
     int64_t bytes_ = 0;  // what is left of a limit may be less than nothing
 };

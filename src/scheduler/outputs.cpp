@@ -71,13 +71,15 @@ Spool open_produced(const WalkEntry& file) {
     if (::fstat(spool.fd.get(), &status) != 0) throw_errno(name);
     if (!S_ISREG(status.st_mode)) throw OsError(EINVAL, name);
     spool.size = uint64_t(status.st_size);
+    // What a script has reserved beyond the end would take the disk, and no quota counts it.
+    if (::truncate(path_of(spool.fd).c_str(), status.st_size) != 0) throw_errno(name);
     return spool;
 }
 
 }  // namespace
 
-std::string output_folder(const Job& job, const std::optional<Room>& room) {
-    return make_output_folder(storage::owner_jail(job.owner), job.output, room);
+void make_output_folder(const Job& job, const std::optional<Room>& room) {
+    make_output_folder(storage::owner_jail(job.owner), job.output, room);
 }
 
 Delivered publish_outputs(const Job& job, const std::string& produced) {

@@ -16,9 +16,8 @@ struct QuotaExceeded : std::runtime_error {
     using std::runtime_error::runtime_error;
 };
 
-// The job's output folder as a real path, made when it is missing and there is room for it. ValueError for
-// a place that the owner may not use.
-std::string output_folder(const Job& job, const std::optional<Room>& room);
+// When it is missing and there is room for it. ValueError for a place that the owner may not use.
+void make_output_folder(const Job& job, const std::optional<Room>& room);
 
 struct Delivered {
     int files = 0;

@@ -109,8 +109,8 @@ Folder make_for(const Ownership& owner, const Folder& place, const std::string& 
     return place.below(name);
 }
 
-// With what its jobs keep and what they work on. The account of a script may be one that people sign
-// in with: nothing on the way to its folders is its own, and the service manager brings it there.
+// With what its jobs keep and what they work on. Nothing on the way to a script's folders belongs to its
+// account: the service manager brings it there.
 Folder folder_of_owner(const Job& job) {
     const std::string path = owner_job_dir(job.owner);
     storage::require_disk(path);  // or a script would begin anew, without what it has kept
@@ -121,13 +121,13 @@ Folder folder_of_owner(const Job& job) {
 }
 
 // What earlier runs kept belongs to the accounts that they had. The script's own has to read all of it.
-void hand_over_state(const std::string& folder, const RunAccount& account) {
+void hand_over_state(const std::string& folder, const storage::HostUser& account) {
     walk_tree(folder, true, [&](const WalkEntry& entry) {
         if (entry.type == DT_LNK) return true;
         const struct stat& now = *entry.status;
         const mode_t mode = (now.st_mode & 0777) | (entry.type == DT_DIR ? 0700 : 0400);
-        if (now.st_uid != account.uid || now.st_gid != account.gid || (now.st_mode & 0777) != mode)
-            entry.folder.give(std::string(entry.name), {account.uid, account.gid, mode});
+        if (now.st_uid != account.id || now.st_gid != account.group || (now.st_mode & 0777) != mode)
+            entry.folder.give(std::string(entry.name), {account.id, account.group, mode});
         return true;
     });
 }
@@ -135,8 +135,8 @@ void hand_over_state(const std::string& folder, const RunAccount& account) {
 // The folders of one run, gone with this object.
 class WorkFolder {
   public:
-    WorkFolder(const Job& job, const RunAccount& account) : WorkFolder(job) {
-        const Ownership of_script{account.uid, account.gid, 0770};
+    WorkFolder(const Job& job, const storage::HostUser& account) : WorkFolder(job) {
+        const Ownership of_script{account.id, account.group, 0770};
         make_for(of_script, make_for(OF_ROOT, owner_, "state"), job.id);
         hand_over_state(folders.kept, account);
 
@@ -219,7 +219,7 @@ std::string transferred(const Job& job, const Delivered& delivered) {
 }
 
 // Starts the script and waits for its end, or ends it.
-void execute(const Job& job, const RunAccount& account, const WorkFolder& work,
+void execute(const Job& job, const storage::HostUser& account, const WorkFolder& work,
              const std::optional<Room>& room, const StateSize& most_state, JobRun& result) {
     const Limits limits = job_limits();
     const std::string unit = unit_name(job.id, result.started);
@@ -244,7 +244,7 @@ void execute(const Job& job, const RunAccount& account, const WorkFolder& work,
                                {.timeout = std::chrono::seconds(limits.timeout_s + 30),
                                 .on_out = into(out),
                                 .on_err = into(err),
-                                .output_owner = account.uid})
+                                .output_owner = account.id})
                                .status;
     } catch (const TimeoutError&) {
         timed_out = true;
@@ -271,8 +271,8 @@ int carry_out(const Job& job, Trigger trigger, JobRun& result) {
     ensure_job_users();
     const auto room = storage::quota_remaining(
         storage::Owners().owning_tenant_of(join_path(storage::owner_jail(job.owner), job.output)));
-    const std::string output = output_folder(job, room);
-    const RunAccount account = job_run_account(job, output, slot_of(job.id));
+    make_output_folder(job, room);
+    const storage::HostUser account = job_run_account(slot_of(job.id));
     const WorkFolder work(job, account);
     const Limits limits = job_limits();
     log_info("job START id=%s name=%r owner=%s user=%s trigger=%s net=%s limits=%ds/%dMB/%d%%",

@@ -11,9 +11,6 @@
 #include "platform/process.h"
 #include "platform/text.h"
 #include "scheduler/running.h"
-#include "storage/groups.h"
-#include "storage/host_users.h"
-#include "storage/owners.h"
 
 namespace zarn::scheduler {
 namespace {
@@ -80,8 +77,7 @@ void add_fences(Properties& unit) {
           "ProtectKernelLogs=yes", "ProtectControlGroups=yes", "ProtectClock=yes",
           "ProtectHostname=yes", "PrivateDevices=yes"})
         unit.add(fence);
-    // Jobs of several tenants share an account: without this one could enter another's folders
-    // through /proc, and memory that one leaves behind would stay for ever.
+    // Memory that one leaves behind would stay for ever, for the next with that account.
     unit.add("PrivateUsers=yes");
     unit.add("PrivateIPC=yes");
     // A ring could ask for what the filters refuse.
@@ -173,9 +169,8 @@ void ensure_job_users() {
     for (int slot = 0; slot < SCHED_MAX_CONCURRENT; slot++) {
         const std::string name = job_user(slot);
         if (storage::host_user(name)) continue;
-        const auto made =
-            run({"useradd", "--system", "-M", "-d", "/nonexistent", "-s", NOLOGIN, name},
-                {.timeout = std::chrono::seconds(30)});
+        const auto made = storage::account_tool(
+            {"useradd", "--system", "-M", "-d", "/nonexistent", "-s", NOLOGIN, name});
         if (!made.ok() && !storage::host_user(name))  // or somebody else made it at the same time
             log_warning("scheduler: could not create %s: %s", name, trim(made.err));
     }
@@ -203,34 +198,30 @@ std::vector<std::pair<std::string, std::string>> job_libs_list() {
     return libs;
 }
 
-RunAccount job_run_account(const Job& job, const std::string& output_folder, int slot) {
-    const storage::Owners owners;
-    const std::string tenant = owners.owning_tenant_of(output_folder);
-    std::string name;
-    if (tenant.empty() || tenant == job.owner) name = owners.owning_account(output_folder);
-    if (name.empty()) name = job_user(slot);
+storage::HostUser job_run_account(int slot) {
+    const std::string name = job_user(slot);
     const auto user = storage::host_user(name);
     if (!user) throw ValueError(format("the account %s does not exist", name));
-    return {name, storage::acct_group(name), user->id, user->group};
+    return *user;
 }
 
 std::string script_name(const Job& job) {
     return job.interp == "sh" ? "job.sh" : "job.py";
 }
 
-void write_min_passwd(const Folder& scripts, const RunAccount& account) {
+void write_min_passwd(const Folder& scripts, const storage::HostUser& account) {
     scripts.replace("passwd",
                     format("root:x:0:0:root:/root:%s\n%s:x:%d:%d::%s:%s\n", NOLOGIN, account.name,
-                           account.uid, account.gid, JOB_MNT_WORK, NOLOGIN));
-    scripts.replace("group", format("root:x:0:\n%s:x:%d:\n", account.group, account.gid));
+                           account.id, account.group, JOB_MNT_WORK, NOLOGIN));
+    scripts.replace("group", format("root:x:0:\n%s:x:%d:\n", account.name, account.group));
 }
 
 std::vector<std::string> sandbox_argv(const std::string& unit, const Job& job,
-                                      const RunAccount& account, const RunFolders& folders,
+                                      const storage::HostUser& account, const RunFolders& folders,
                                       const Limits& limits) {
     Properties properties;
     properties.add("User=%s", account.name);
-    properties.add("Group=%s", account.group);
+    properties.add("Group=%d", account.group);
     add_fences(properties);
     add_limits(properties, limits);
     add_mounts(properties, folders);

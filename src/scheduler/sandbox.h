@@ -2,8 +2,6 @@
 // programs, its own folders and nothing of anybody's data.
 #pragma once
 
-#include <sys/types.h>
-
 #include <optional>
 #include <string>
 #include <utility>
@@ -12,6 +10,7 @@
 #include "platform/folder.h"
 #include "scheduler/jobs.h"
 #include "scheduler/switches.h"
+#include "storage/host_users.h"
 
 namespace zarn::scheduler {
 
@@ -19,7 +18,7 @@ namespace zarn::scheduler {
 
 bool system_bus_up();
 bool sandbox_available();  // without it no job runs
-void ensure_job_users();   // creates the accounts of jobs that no FTP account owns
+void ensure_job_users();   // creates the accounts of jobs, one for each slot
 // A boot step: starts the system message bus, or has it installed.
 void ensure_system_bus();
 
@@ -29,15 +28,8 @@ std::vector<std::pair<std::string, std::string>> job_libs_list();  // names and 
 
 // --- One run ---
 
-struct RunAccount {
-    std::string name;
-    std::string group;
-    uid_t uid = 0;
-    gid_t gid = 0;
-};
-// The FTP account that owns the output folder, or the jobs' own for that slot. A tenant's jobs
-// share theirs with nobody, as a script can end whatever runs as its account.
-RunAccount job_run_account(const Job& job, const std::string& output_folder, int slot);
+// Nobody else has it meanwhile: a script can stop whatever runs as its account.
+storage::HostUser job_run_account(int slot);
 
 struct RunFolders {
     std::string run;     // all but `kept` lie in it
@@ -47,9 +39,9 @@ struct RunFolders {
     std::string kept;
 };
 std::string script_name(const Job& job);  // in the script folder
-void write_min_passwd(const Folder& scripts, const RunAccount& account);
+void write_min_passwd(const Folder& scripts, const storage::HostUser& account);
 std::vector<std::string> sandbox_argv(const std::string& unit, const Job& job,
-                                      const RunAccount& account, const RunFolders& folders,
+                                      const storage::HostUser& account, const RunFolders& folders,
                                       const Limits& limits);
 
 }  // namespace zarn::scheduler

@@ -21,7 +21,7 @@ namespace zarn::scheduler {
 namespace {
 
 constexpr uint64_t JOB_OUT_MAX = 33554432;
-constexpr uint64_t JOB_STATE_MAX = 33554432;
+constexpr Room JOB_STATE_MAX = Room::exactly(33554432);
 constexpr uint64_t STATE_ENTRIES_MAX = 100'000;  // of all jobs of an owner
 constexpr int64_t JOB_FREE_FLOOR = 536870912;    // less free space than this stops a run
 constexpr uint64_t JOB_FREE_FILES = 10000;       // or room for fewer files
@@ -53,45 +53,55 @@ std::string check_output_and_disk(const Watched& run, const std::optional<Free>&
     return "";
 }
 
+// By the lengths, as people see them. A script can also reserve blocks beyond the end of a file, and leave
+// folders large that once held many names: whatever takes far more than its length counts as that. Twice
+// as much is usual, as some disks keep room for a file that grows.
+StateSize measure(const std::string& folder) {
+    StateSize size;
+    const auto itself = lstat_of(folder);
+    uint64_t blocks = itself ? uint64_t(itself->st_blocks) : 0;
+    walk_tree(folder, true, [&](const WalkEntry& entry) {
+        const uint64_t length = entry.type == DT_DIR ? 0 : uint64_t(entry.status->st_size);
+        size.bytes += Room::exactly(length);
+        size.room += Room::of_file(length);
+        blocks += uint64_t(entry.status->st_blocks);
+        size.entries++;
+        size.longest_path = std::max(size.longest_path, entry.path.size());
+        return true;
+    });
+    const Room usual = size.bytes + size.bytes + Room::of_folders(2 * (size.entries + 1));
+    if (const Room taken = Room::exactly(blocks * 512); taken > usual)
+        size.bytes = size.room = taken;
+    return size;
+}
+
 std::string check_folders(const Watched& run) {
-    const auto sizes = measure_folders({run.folders.out, run.folders.tmp});
-    const Room produced = sizes[0].room + sizes[1].room;
+    const Room produced = measure(run.folders.out).room + measure(run.folders.tmp).room;
     if (run.room && produced > *run.room)
         return format("would exceed the owner's storage quota (%s produced, %s free)",
                       human(produced), human(*run.room));
     return check_state(run.folders.state, run.most_state);
 }
 
-StateSize measure_state(const std::string& folder) {
-    StateSize size;
-    walk_tree(folder, true, [&](const WalkEntry& entry) {
-        size.entries++;
-        if (entry.type != DT_DIR) size.bytes += uint64_t(entry.status->st_size);
-        size.longest_path = std::max(size.longest_path, entry.path.size());
-        return true;
-    });
-    return size;
-}
-
 }  // namespace
 
 StateSize most_state_of(const Job& job) {
-    const StateSize kept = measure_state(job_state_dir(job.owner, job.id));
+    const StateSize kept = measure(job_state_dir(job.owner, job.id));
     uint64_t all = kept.entries;
     for (const Job& other : jobs_for(job.owner))
-        if (other.id != job.id) all += measure_state(job_state_dir(other.owner, other.id)).entries;
+        if (other.id != job.id) all += measure(job_state_dir(other.owner, other.id)).entries;
     return {std::max(kept.bytes, JOB_STATE_MAX),
             kept.entries + STATE_ENTRIES_MAX - std::min(all, STATE_ENTRIES_MAX),
             PATH_MAX - 16};  // the next run copies it by whole paths
 }
 
 std::string check_state(const std::string& folder, const StateSize& most) {
-    const StateSize size = measure_state(folder);
+    const StateSize size = measure(folder);
     if (size.bytes > most.bytes)
         return format(
             "STATE_DIR exceeded its %s limit: let the script delete there what it no "
             "longer needs",
-            human(double(JOB_STATE_MAX)));
+            human(JOB_STATE_MAX));
     if (size.entries > most.entries)
         return format(
             "STATE_DIR exceeded the limit of %d files and folders for all jobs of an "

@@ -15,11 +15,12 @@
 
 namespace zarn::scheduler {
 
-// What a job keeps in STATE_DIR from run to run.
+// What lies in STATE_DIR, which a job keeps from run to run, or in another folder of its run.
 struct StateSize {
-    uint64_t bytes = 0;    // that its files hold
+    Room bytes;            // that it takes of the disk
     uint64_t entries = 0;  // files and folders: empty ones take the disk's places, too
     size_t longest_path = 0;
+    Room room;  // that it would take of a quota
 };
 // What a run of that job may leave. All jobs of its owner share the entries. What is over a limit already
 // may stay, and not grow.

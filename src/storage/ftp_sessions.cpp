@@ -1,13 +1,14 @@
 #include "storage/ftp_sessions.h"
 
 #include <signal.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/folder.h"
-#include "platform/process.h"
 #include "platform/text.h"
+#include "storage/host_users.h"
 
 namespace zarn::storage {
 namespace {
@@ -62,11 +63,13 @@ void let_sessions_store(const std::vector<std::string>& accounts, bool may) {
     for (const Process& session : processes_of(users)) {
         const auto owner = stat_of(format("/proc/%d", session.id));
         if (!session.is_session() || !owner) continue;
+        const rlimit size{may ? RLIM_INFINITY : 0, RLIM_INFINITY};
+        if (::prlimit(session.id, RLIMIT_FSIZE, &size, nullptr) == 0) continue;
         // As its own user: in a container root may have no right to it.
-        const RunResult result =
-            run({"setpriv", format("--reuid=%d", owner->st_uid),
-                 format("--regid=%d", owner->st_gid), "--clear-groups", "prlimit",
-                 format("--pid=%d", session.id), may ? "--fsize=unlimited:" : "--fsize=0:"});
+        const RunResult result = account_tool(
+            {"setpriv", format("--reuid=%d", owner->st_uid), format("--regid=%d", owner->st_gid),
+             "--clear-groups", "prlimit", format("--pid=%d", session.id),
+             may ? "--fsize=unlimited:" : "--fsize=0:"});
         if (!result.ok() && !may) ::kill(session.id, SIGKILL);
     }
 }

@@ -1,5 +1,5 @@
-// Who works as an FTP account right now: sessions of the FTP service, and scheduled jobs. What keeps a
-// session in its account's home is src/tools/ftp-sign-in/home.cpp.
+// Who works as an FTP account right now: sessions of the FTP service. What keeps one in its account's home
+// is src/tools/ftp-sign-in/home.cpp.
 #pragma once
 
 #include <sys/types.h>

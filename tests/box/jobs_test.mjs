@@ -5,6 +5,7 @@ import { createServer } from "node:http";
 import { createServer as createTcpServer } from "node:net";
 import { test } from "node:test";
 import { address, browser, firstSignIn, inside, install, newTenant } from "./box.mjs";
+import { ftp } from "./ftp.mjs";
 
 // Saves a job and starts it; the page follows the run from then on.
 const start = async (page, name, script, { python = false, output = null, net = false } = {}) => {
@@ -41,7 +42,7 @@ test("scheduled jobs", async (t) => {
   await admin.check("[name=scheduler_enable]");
   await admin.locator("form:has([name=scheduler_enable]) button").click();
   await admin.waitForSelector("text=Scheduler");
-  const { page: acme } = await newTenant(admin, "acme");
+  const { page: acme, account } = await newTenant(admin, "acme");
   const { page: rival } = await newTenant(admin, "rival");
 
   await t.test("a pasted script runs and delivers", async () => {
@@ -93,13 +94,42 @@ for name in '${libraries.join(" ")}'.split()[::2]: print(name, version(name), en
     assert.equal((await result(acme)).status, "Success");
     assert.equal(inside("cat", "/storage/acme/long"), "whole\n");
   });
-  await t.test("two of one account hand each other nothing, and lead root nowhere", async () => {
+  await t.test("one that stops all it can lets people sign in to the account whose folder it fills", async () => {
+    await start(acme, "stopper", `import os, signal
+open(os.environ['STATE_DIR'] + '/begun', 'w').close()
+while True:
+    try: os.kill(-1, signal.SIGSTOP)
+    except OSError: pass
+`, { python: true, output: "— acme-nas" });
+    await until("it never began", () => inside("find", "/storage/.zarn-jobs/acme", "-name", "begun"));
+    const signIns = Array.from({ length: 10 }, () => ftp(account, "ls").status);
+    inside("sh", "-c", "systemctl kill --signal=KILL 'vovirud-*'");
+    assert.deepEqual(signIns, Array(10).fill(0));
+    await result(acme);
+  });
+  await t.test("what one reserves beyond the end of its files takes nobody's disk", async () => {
+    // Some programs ask for it in the old way.
+    const reserve = (file) => `import fcntl, struct
+with open(${file}, 'w') as file: fcntl.ioctl(file, 0x4030582a, struct.pack('4x2q24x', 0, 50 << 20))
+`;
+    await start(acme, "reserve", reserve("'reserved'"), { python: true, output: "— acme-nas" });
+    assert.equal((await result(acme)).status, "Success");
+    assert.match(inside("du", "-m", "/storage/acme/acme-nas/reserved"), /^0/);
+    await start(acme, "hoard", reserve("'/state/reserved'"), { python: true });
+    assert.match((await result(acme)).err, /STATE_DIR exceeded its 32.0 MB limit/);
+    assert.doesNotMatch(inside("du", "-m", "/storage/.zarn-jobs"), /^[1-9]\d/m);
+    inside("rm", "/storage/acme/acme-nas/reserved");
+  });
+  await t.test("two with network access may hand each other files, change nothing, and lead root nowhere", async () => {
     // One lends its open folder and file. The other, wherever it gets such, puts a link in the place of a folder
     // there, again and again, and goes on writing.
-    await start(acme, "thief", `import glob, os, socket
+    await start(acme, "thief", `import glob, os, socket, time
 folders, files = [], []
 try:
-    line = socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM)
+    line, other = socket.socketpair(socket.AF_UNIX, socket.SOCK_DGRAM)
+    other.close()
+    try: line.send(b'x')  # by which it hears others than that one
+    except OSError: pass
     line.setsockopt(socket.SOL_SOCKET, socket.SO_PASSCRED, 1)  # gives it a name by itself
     line.setblocking(False)
     try: line.connect('\\0nobody')
@@ -112,7 +142,7 @@ while True:
         folders.append(f'/proc/self/fd/{folder}')
         files.append(file)
     except (NameError, OSError, ValueError): pass
-    for file in files: os.pwrite(file, b'changed', 0)
+    for file in files: os.pwrite(file, b'%d' % time.time_ns(), 0)
     for place in folders + glob.glob('/proc/[0-9]*/root/state') + glob.glob('/proc/[0-9]*/fd/*'):
         try:
             os.rename(place + '/lent', place + '/away')
@@ -133,12 +163,13 @@ report = open('report', 'w')
 report.write('as delivered')
 report.flush()
 try:
-    line = socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM)
+    line, other = socket.socketpair(socket.AF_UNIX, socket.SOCK_DGRAM)
     line.setblocking(False)
     for name in open('/proc/net/unix').read().split('@')[1:]:
         try:
             line.connect('\\0' + name.strip())
             socket.send_fds(line, [b'x'], [os.open(os.environ['STATE_DIR'], 0), report.fileno()])
+            print('lent')
         except OSError: pass
 except OSError: print('alone')
 `, { python: true, output: "— acme-nas", net: true });
@@ -151,9 +182,12 @@ except OSError: print('alone')
       }
       const { status, out } = await result(acme);
       assert.equal(status, "Success");
-      assert.match(out, /^alone\n\n\[scheduler\]/);
+      assert.match(out, /^lent\n\n\[scheduler\]/);
     }
-    assert.equal(inside("sh", "-c", "cat /storage/acme/acme-nas/report*"), "as delivered".repeat(5));
+    const delivered = () => inside("sh", "-c", "head /storage/acme/acme-nas/report*");
+    const before = delivered();
+    await new Promise((done) => setTimeout(done, 500));
+    assert.equal(delivered(), before);
     inside("sh", "-c", "systemctl kill --signal=KILL 'vovirud-*'");
   });
   await t.test("a script finds nothing of the host and of others, and can't end what they run", async () => {

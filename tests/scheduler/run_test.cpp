@@ -161,7 +161,7 @@ TEST_F(Runs, CanOpenTheirOutputsButNotEmptyThem) {
     EXPECT_EQ(result.err, "oh\nno\n");
 }
 
-TEST_F(Runs, WorkAsTheAccountThatOwnsTheFolder) {
+TEST_F(Runs, DeliverToTheAccountThatOwnsTheFolder) {
     make_folders(at("alice/nas"));
     ASSERT_TRUE(
         run({"useradd", "-M", "-d", at("alice/nas"), "-g", storage::FTP_GROUP, "alice-nas"}).ok());
@@ -174,7 +174,7 @@ TEST_F(Runs, WorkAsTheAccountThatOwnsTheFolder) {
         start("id -un; mkdir sub; echo 1 >sub/a; echo 1 >$STATE_DIR/a", {.output = "nas/daily"});
     for (const std::string& folder : {work, join_path(work, "state")})
         EXPECT_EQ(trim(run({"stat", "-c", "%U %a", folder}).out), "root 700");
-    EXPECT_TRUE(result.out.starts_with("alice-nas\n")) << result.out << result.err;
+    EXPECT_TRUE(result.out.starts_with("vovirud\n")) << result.out << result.err;
     EXPECT_EQ(owner("alice/nas/daily/sub"), "alice-nas:ftpbackup 750");
     EXPECT_EQ(owner("alice/nas/daily/sub/a"), "alice-nas:ftpbackup 640");
     // And it could put links there.
@@ -185,9 +185,6 @@ TEST_F(Runs, WorkAsTheAccountThatOwnsTheFolder) {
     EXPECT_EQ(owner("bob"), before);
     EXPECT_EQ(list_folder(at("bob")).size(), 1u);
     remove_file(join_path(work, "state"));
-
-    // Alice's scripts could read the memory of whatever runs as her account.
-    EXPECT_EQ(start("id -un", {.owner = "root1", .output = "alice/nas"}).out, "vovirud\n");
     storage::userlist_remove("alice-nas");
     run({"userdel", "alice-nas"});
 }
@@ -272,6 +269,10 @@ TEST_F(Runs, AreStoppedWhenTheyBreakALimit) {
              {"truncate -s 40M $STATE_DIR/a; sleep 60", "STATE_DIR exceeded its 32.0 MB limit"},
              {"truncate -s 2G /var/tmp/a; sleep 60",
               "would exceed the owner's storage quota (2.0 GB produced, 1.0 GB free)"},
+             // Beyond the end, where the length doesn't tell of it.
+             {"touch $STATE_DIR/a; fallocate -n -l 40M $STATE_DIR/a; sleep 60",
+              "STATE_DIR exceeded its 32.0 MB limit"},
+             {"touch a; fallocate -n -l 2G a; sleep 60", "(2.0 GB produced, 1.0 GB free)"},
          }) {
         const double begun = steady_now();
         const JobRun result = start(script);
@@ -334,10 +335,15 @@ TEST_F(Runs, KeepNoMoreThanTheyMay) {
 }
 
 TEST_F(Runs, LeaveRoomOnTheDiskForEverybodyElse) {
+    // Their lengths add up to 2^64.
+    const std::string endless = "for i in $(seq 16); do truncate -s 1E $i; done; sleep 60";
+    const std::string endless_state = "cd $STATE_DIR; " + endless;
     struct Case {
-        const char *disk, *script, *why;
+        std::string disk, script, why;
     };
     for (const auto& [disk, script, why] : std::vector<Case>{
+             {"size=900m", endless, "would exceed the owner's storage quota (1.0 EB produced"},
+             {"size=900m", endless_state, "STATE_DIR exceeded its 32.0 MB limit"},
              {"size=530m", "head -c 30000000 /dev/zero >a; sleep 60",
               "left on the storage filesystem"},
              {"size=900m",
