@@ -81,7 +81,7 @@ void finish(const MoveNote& note) {
     log_warning("%s had just moved to %s: what was cut short follows", disp(note.source),
                 disp(target));
     repoint_saved_paths({note.source, target});
-    storage::hand_over(storage::Owners(), target);
+    if (parent_path(note.source) != folder) storage::hand_over(storage::Owners(), target);
     // What is left looks like the whole. A device may also have made its folder again.
     if (left && !one_disk && bears(note.source, note.mark)) finish_move(note.source, target);
     storage::count_again(note.source);

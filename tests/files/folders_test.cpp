@@ -424,6 +424,25 @@ TEST_F(Folders, AreFollowedWhateverCameInTheirPlace) {
     run({"umount", at("datastore1")});
 }
 
+TEST_F(Folders, KeepTheirOwnersWhenOnlyTheirNameWasChanging) {
+    DB_FILE = panel.data + "/app.db";
+    add(admin, "laptop", "alice/laptop");
+    const std::string old_name = "alice/laptop/old", new_name = "alice/laptop/new";
+    add_job("one", old_name);
+    panel.kill();  // right after the change, which a former release began
+    make_folders(at(new_name));
+    run({"chown", "www-data", at(new_name)});
+    ASSERT_EQ(::setxattr(at(new_name).c_str(), "trusted.zarn.move", "mark", 4, 0), 0);
+    db([&](Db& d) {
+        d.run("INSERT INTO folder_moves(source, target, mark) VALUES(?, ?, 'mark')", at(old_name),
+              at(new_name));
+    });
+    panel.start();
+    wait_for_moves();
+    EXPECT_EQ(output_of("one"), new_name);
+    EXPECT_TRUE(owner(at(new_name)).starts_with("www-data:")) << owner(at(new_name));
+}
+
 TEST_F(Folders, DontWaitForTheDisksOfOthersAfterAPowerCut) {
     DB_FILE = panel.data + "/app.db";
     const std::string table = read_file(FSTAB);
