@@ -568,7 +568,7 @@ void finish_move(const std::string& real_path, const std::string& target) {
 }
 
 bool is_copy(std::string_view name) {
-    return is_hidden_name(name) && spool_folder().status(std::string(name));
+    return bool(spool_folder().status(std::string(name)));
 }
 
 std::vector<std::function<void()>> cut_copies(bool (*comes_soon)(const std::string&)) {
