@@ -5,15 +5,14 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <deque>
 #include <functional>
 #include <memory>
-#include <optional>
 
 #include "core/db.h"
 #include "core/show.h"
 #include "files/job_paths.h"
-#include "platform/crypto.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/publish.h"
@@ -25,35 +24,18 @@
 namespace zarn::files {
 namespace {
 
-constexpr const char* MARK = "trusted.zarn.move";
+// Containers allow no marks of root's own, as former releases made them.
+constexpr const char *MARK = "user.zarn.move", *FORMER_MARK = "trusted.zarn.move";
 
-// A disk gives the number of a file to a later one, but not its time of birth with it.
-std::string birth_of(const std::string& path) try {
+bool bears(const std::string& path, const std::string& mark) try {
     const Fd entry = open_real(path, O_PATH);
-    struct statx found {};
-    const int result = ::statx(entry.get(), "", AT_EMPTY_PATH, STATX_INO | STATX_BTIME, &found);
-    if (result != 0 || !(found.stx_mask & STATX_BTIME)) return "";
-    return format("%d %d.%09d", found.stx_ino, found.stx_btime.tv_sec, found.stx_btime.tv_nsec);
+    return std::ranges::any_of(std::array{MARK, FORMER_MARK}, [&](const char* name) {
+        char found[64];
+        const ssize_t size = ::getxattr(path_of(entry).c_str(), name, found, sizeof found);
+        return size > 0 && mark == std::string_view(found, size_t(size));
+    });
 } catch (const OsError&) {
-    return "";
-}
-
-// Nothing where it never got one: most containers allow none.
-std::optional<std::string> mark_on(const std::string& path) try {
-    char found[100];
-    const Fd entry = open_real(path, O_PATH);
-    const ssize_t size = ::getxattr(path_of(entry).c_str(), MARK, found, sizeof found);
-    if (size < 0) return {};
-    return std::string(found, size_t(size));
-} catch (const OsError&) {
-    return {};
-}
-
-// Without a mark the birth tells what has moved on one disk.
-bool bears(const std::string& path, const std::string& mark) {
-    if (const auto found = mark_on(path)) return !found->empty() && *found == mark;
-    const std::string birth = birth_of(path);
-    return !birth.empty() && mark.ends_with(" " + birth);
+    return false;
 }
 
 void set_mark(const std::string& path, const std::string& mark) try {
@@ -72,7 +54,7 @@ void change_notes(const std::vector<MoveNote>& notes, const char* sql) {
 void forget(const std::vector<MoveNote>& notes) {
     // What has stayed there moves no more, also while the note stays.
     for (const MoveNote& note : notes)
-        if (mark_on(note.source) == note.mark) set_mark(note.source, "");
+        if (bears(note.source, note.mark)) set_mark(note.source, "");
     const auto remove = [notes] {
         change_notes(notes, "DELETE FROM folder_moves WHERE IFNULL(mark, '') = ?3");
     };
@@ -99,7 +81,7 @@ void finish(const MoveNote& note) {
     log_warning("%s had just moved to %s: what was cut short follows", disp(note.source),
                 disp(target));
     repoint_saved_paths({note.source, target});
-    storage::hand_over(storage::Owners(), target);
+    if (parent_path(note.source) != folder) storage::hand_over(storage::Owners(), target);
     // What is left looks like the whole. A device may also have made its folder again.
     if (left && !one_disk && bears(note.source, note.mark)) finish_move(note.source, target);
     storage::count_again(note.source);
@@ -108,7 +90,6 @@ void finish(const MoveNote& note) {
 }  // namespace
 
 MoveNotes::MoveNotes(std::vector<MoveNote> notes) : notes_(std::move(notes)) {
-    for (MoveNote& note : notes_) note.mark = random_token(9) + " " + birth_of(note.source);
     try {
         change_notes(notes_, "INSERT INTO folder_moves(source, target, mark) VALUES(?, ?, ?)");
     } catch (const DbError& error) {  // with a full disk people must still be able to move things

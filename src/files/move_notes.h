@@ -4,11 +4,13 @@
 #include <string>
 #include <vector>
 
+#include "platform/crypto.h"
+
 namespace zarn::files {
 
 struct MoveNote {
     std::string source, target;
-    std::string mark = {};  // what moves bears it, also on another disk
+    std::string mark = random_token(9);  // what moves bears it, also on another disk
 };
 
 // From before a move until all that depends on these places has followed.
@@ -22,7 +24,7 @@ class MoveNotes {
     void begin(const std::string& source) const;
 
   private:
-    std::vector<MoveNote> notes_;
+    const std::vector<MoveNote> notes_;
 };
 
 // Boot step. A power cut can leave a folder in its new place with its former owner, and scheduled jobs

@@ -572,6 +572,10 @@ void finish_move(const std::string& real_path, const std::string& target) {
     flush_removal(place);
 }
 
+bool is_copy(std::string_view name) {
+    return bool(spool_folder().status(std::string(name)));
+}
+
 std::vector<std::function<void()>> cut_copies(bool (*comes_soon)(const std::string&)) {
     const auto notes = std::make_shared<const Folder>(spool_folder());
     std::vector<std::function<void()>> works;

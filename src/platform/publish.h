@@ -50,6 +50,8 @@ bool move_to(const std::string& real_path, const std::string& target, const Arri
 // Ends such a move to another disk, where a power cut came when the copy was whole: what is in the copy
 // goes from the old place.
 void finish_move(const std::string& real_path, const std::string& target);
+// Whether a hidden folder holds such a copy. One that somebody has given another name doesn't.
+bool is_copy(std::string_view name);
 // What removes the left-overs of such copies that a power cut ended. Comes before the first of them. Where
 // the disk of one isn't there, `comes_soon` throws, or that waits for the next time.
 std::vector<std::function<void()>> cut_copies(bool (*comes_soon)(const std::string& real_path));

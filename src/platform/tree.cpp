@@ -18,6 +18,7 @@
 #include <system_error>
 #include <thread>
 
+#include "platform/publish.h"
 #include "platform/silent_disks.h"
 
 namespace zarn {
@@ -253,7 +254,8 @@ class Measurement {
                 return ::fstatat(folder.get(), name.data(), &status, AT_SYMLINK_NOFOLLOW) == 0;
             };
             if (type == DT_DIR) {
-                if (is_hidden_name(name) && look() && is_roots_alone(status)) return;
+                if (is_hidden_name(name) && look() && is_roots_alone(status) && is_copy(name))
+                    return;
                 sum += TreeSize::of_folder();
                 return way.enter(name, size);
             }

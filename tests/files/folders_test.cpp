@@ -1,7 +1,8 @@
 
 #include <fcntl.h>
+#include <linux/capability.h>
 #include <sys/mount.h>
-#include <sys/syscall.h>
+#include <sys/prctl.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
@@ -379,19 +380,22 @@ TEST_F(Folders, AreFollowedAfterAPowerCut) {
     run({"umount", at("datastore1")});
 }
 
-// Where a device finds its folder gone, it makes a new one. And most containers allow no marks on files.
-TEST_F(Folders, AreFollowedOnOneDiskWhateverCameInTheirPlace) {
+// Where a device finds its folder gone, it makes a new one. And most containers allow few marks on files.
+TEST_F(Folders, AreFollowedWhateverCameInTheirPlace) {
     DB_FILE = panel.data + "/app.db";
+    make_folders(at("datastore1"));
+    ASSERT_TRUE(run({"mount", "-t", "tmpfs", "disk", at("datastore1")}).ok());
     add(admin, "laptop", "alice/laptop");
     add(admin, "nas", "alice/nas");
-    const auto cut_a_move = [&](const std::string& name) {
-        const std::string source = "alice/laptop/" + name, target = "alice/nas/" + name;
+    add(admin, "office", "datastore1/office");
+    const auto cut_a_move = [&](const std::string& name, const std::string& home) {
+        const std::string source = "alice/laptop/" + name, target = home + "/" + name;
         make_many(source);
         run({"chown", "-R", "laptop", at(source)});
         add_job(name, source);
         std::thread moving([&, client = admin]() mutable {
             try {
-                move(client, source, "alice/nas");
+                move(client, source, home);
             } catch (const std::exception&) {
                 // The panel is killed meanwhile.
             }
@@ -403,18 +407,40 @@ TEST_F(Folders, AreFollowedOnOneDiskWhateverCameInTheirPlace) {
         make_folders(at(source));
         replace_file(at(source + "/new"), "x");
         panel.start();
-        EXPECT_EQ(owner_soon(at(target), "nas:tg-alice 750"), "nas:tg-alice 750") << name;
+        wait_for_moves();
+        EXPECT_TRUE(owner(at(target)).starts_with(base_name(home) + ":")) << name;
         EXPECT_EQ(output_of(name), target);
-        EXPECT_TRUE(exists(at(source + "/new")));
+        EXPECT_EQ(list_folder(at(source)).size(), 1u) << "what is new";
     };
-    cut_a_move("marked");
+    cut_a_move("on the host", "alice/nas");
     std::thread([&] {
-        testing::refuse_call(SYS_setxattr, EPERM);
+        ASSERT_EQ(::prctl(PR_CAPBSET_DROP, CAP_SYS_ADMIN, 0, 0, 0), 0);
         panel.kill();
         panel.start();
-        cut_a_move("unmarked");
+        cut_a_move("in a container", "alice/nas");
+        cut_a_move("to another disk", "datastore1/office");
         panel.kill();
     }).join();
+    run({"umount", at("datastore1")});
+}
+
+TEST_F(Folders, KeepTheirOwnersWhenOnlyTheirNameWasChanging) {
+    DB_FILE = panel.data + "/app.db";
+    add(admin, "laptop", "alice/laptop");
+    const std::string old_name = "alice/laptop/old", new_name = "alice/laptop/new";
+    add_job("one", old_name);
+    panel.kill();  // right after the change, which a former release began
+    make_folders(at(new_name));
+    run({"chown", "www-data", at(new_name)});
+    ASSERT_EQ(::setxattr(at(new_name).c_str(), "trusted.zarn.move", "mark", 4, 0), 0);
+    db([&](Db& d) {
+        d.run("INSERT INTO folder_moves(source, target, mark) VALUES(?, ?, 'mark')", at(old_name),
+              at(new_name));
+    });
+    panel.start();
+    wait_for_moves();
+    EXPECT_EQ(output_of("one"), new_name);
+    EXPECT_TRUE(owner(at(new_name)).starts_with("www-data:")) << owner(at(new_name));
 }
 
 TEST_F(Folders, DontWaitForTheDisksOfOthersAfterAPowerCut) {

@@ -55,11 +55,14 @@ TEST_F(Usages, CountHomesAndVaultsButNoCopies) {
     file("alice/deep/b.rk", 5);
     file("alice.vault/c", 100);
     file("alice.vault/c.rk", 100);  // its passphrase is being changed
+    // Whoever gives a copy that is on its way another name can store in it.
+    file("alice/.tmp-1/d", 20);
+    ASSERT_EQ(::chmod(at("alice/.tmp-1").c_str(), 0700), 0);
     const Usage usage = usage_of_user("alice");
-    EXPECT_EQ(usage.bytes, 115u);
-    EXPECT_EQ(usage_of(at("alice")).files, 2u);
+    EXPECT_EQ(usage.bytes, 135u);
+    EXPECT_EQ(usage_of(at("alice")).files, 3u);
     const auto parts = usage_of({at("alice/deep"), at("alice"), at("none"), at("alice/a")});
-    EXPECT_EQ(parts[0].bytes + parts[1].bytes + parts[2].bytes + parts[3].bytes, 20u);
+    EXPECT_EQ(parts[0].bytes + parts[1].bytes + parts[2].bytes + parts[3].bytes, 40u);
 
     EXPECT_THROW(usage_of_user(""), ValueError);
     EXPECT_THROW(usage_of(vault_dir_for("")), ValueError);
