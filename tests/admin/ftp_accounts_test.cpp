@@ -655,19 +655,15 @@ TEST_F(Admin, AReadOnlyDiskIsOneLineInTheLogOfAStart) {
     panel.kill();
     for (int i = 0; i < 5; i++) replace_file(at(format("alice/laptop/%d", i)), "");
     replace_file(at("alice/tablet/last"), "");
-    DB_FILE = panel.data + "/app.db";
-    const auto notes = [] {
-        return db([](Db& d) { return d.all("SELECT * FROM left_homes").size(); });
-    };
-    db([&](Db& d) {
-        d.run("INSERT INTO left_homes(user, home) VALUES(54321, ?)", at("alice/laptop"));
-    });
+    const auto settings = [&] { return Db(panel.data + "/app.db"); };
+    settings().script(
+        format("INSERT INTO left_homes(user, home) VALUES(54321, '%s')", at("alice/laptop")));
     testing::make_read_only(at("alice/laptop"));
     panel.start();
     EXPECT_EQ(owner_soon(at("alice/tablet/last"), "tablet:tg-alice 640"), "tablet:tg-alice 640");
     const std::string log = panel.log();
     EXPECT_EQ(split(log, "Read-only").size() - 1, 1u) << log;
-    EXPECT_EQ(notes(), 1u);
+    EXPECT_EQ(settings().all("SELECT * FROM left_homes").size(), 1u);
     run({"umount", at("alice/laptop")});
 }
 

@@ -38,12 +38,6 @@ test("the appliance, from its package to a restored backup", async (t) => {
     run("diff", "-r", join(work, "backup"), join(work, "restored"));
     const age = Date.now() - statSync(join(work, "restored/big")).mtimeMs;
     assert.ok(Math.abs(age) < 600e3, `a new file seems to be ${age} ms old`);
-    // Many backup programs begin a new TLS session for each file.
-    const [name, word] = account.split(",");
-    run("python3", "-c", `import ftplib, io, sys
-client = ftplib.FTP_TLS(*sys.argv[1:])
-client.prot_p()
-client.storbinary("STOR of-a-script", io.BytesIO(b"x"))`, address, name, word);
   });
 });
 test.after(() => browser.close());

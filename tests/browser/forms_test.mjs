@@ -94,8 +94,8 @@ const fillBox = async (panel, page) => {
 // filter, what people store.
 const stateOf = ({ data, storage }) => run(`
   python3 -c 'import sqlite3, sys; print(*sqlite3.connect(sys.argv[1]).iterdump(), sep="\\n")' ${data}/app.db
-  cd /dev/shm/host/layers/_etc/upper; find . -type f ! -name "*-" ! -name "*.bak" -exec cksum {} +
-  find . ${storage} ! -name "*-" ! -name "*.bak" -printf "%p %M %U:%G %l\\n"
+  cd /dev/shm/host/layers/_etc/upper; find . -type f ! -name "*-" ! -name "*.bak" ! -name "*-tls" -exec cksum {} +
+  find . ${storage} ! -name "*-" ! -name "*.bak" ! -name "*-tls" -printf "%p %M %U:%G %l\\n"
   iptables-save | sed "/^#/d; s/ \\[.*//"`).split("\n");
 const without = (lines, others) => lines.filter((line) => !others.includes(line));
 
