@@ -238,10 +238,10 @@ except ftplib.error_perm as error: print(str(error)[:3])`;
     inside("bash", "-c", "systemctl stop vsftpd; timeout 20 python3 -m http.server 21 >/dev/null 2>&1 & until " + dials + "; do sleep 0.1; done 2>/dev/null; ! systemctl start vsftpd 2>/dev/null; kill $!; wait; systemctl restart vsftpd");
   });
   await t.test("its owner chooses how it listens with one line", () => {
-    for (const line of ["listen_ipv6=YES", "listen=NO"]) {
-      inside("sh", "-c", `cp /etc/vsftpd.conf /root; echo ${line} >>/etc/vsftpd.conf; systemctl restart vsftpd`);
+    for (const line of ["\tlisten_ipv6=YES", "listen=NO"]) {
+      inside("sh", "-c", `cp /etc/vsftpd.conf /root; echo "${line}" >>/etc/vsftpd.conf; systemctl restart vsftpd`);
       assert.equal(ftp(accounts.acme, "ls").status, 0, line);
-      assert.equal(inside("ss", "-Hltn6", "sport", "=", ":21") !== "", line === "listen_ipv6=YES");
+      assert.equal(inside("ss", "-Hltn6", "sport", "=", ":21") !== "", line !== "listen=NO");
       inside("sh", "-c", "mv /root/vsftpd.conf /etc; systemctl restart vsftpd");
     }
   });
