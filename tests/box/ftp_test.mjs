@@ -112,9 +112,12 @@ except ftplib.error_perm as error: print(str(error)[:3])`;
       inside("sh", "-ec", `${change}; /opt/zarnstorage/deploy/set-up-host`);
       return run("python3", "-c", store, address, accounts.acme).trim();
     };
+    assert.equal(answer(), "522");
     const former = "sed -i s/^require_ssl_reuse=.*/require_ssl_reuse=NO/ /lib/systemd/system/vsftpd.service.d/settings";
-    assert.deepEqual([answer(), answer(former), answer(), answer("sed -i /^require_ssl_reuse/d /etc/vsftpd.conf"), answer()],
-                     ["522", "226", "226", "522", "522"]);
+    // Until the owner's file can be written, the service keeps its former settings.
+    const locked = answer(`${former}; chattr +i /etc/vsftpd.conf`), unlocked = answer("chattr -i /etc/vsftpd.conf");
+    assert.deepEqual([locked, unlocked, answer(), answer("sed -i /^require_ssl_reuse/d /etc/vsftpd.conf"), answer()],
+                     ["226", "226", "226", "522", "522"]);
     // Where nobody stores yet, it holds at once.
     inside("sh", "-ec", `mv /etc/vsftpd.userlist /root; ${former}; /opt/zarnstorage/deploy/set-up-host; mv /root/vsftpd.userlist /etc; ! grep ^require_ssl_reuse /etc/vsftpd.conf`);
   });
