@@ -118,6 +118,8 @@ except ftplib.error_perm as error: print(str(error)[:3])`;
     const locked = answer(`${former}; chattr +i /etc/vsftpd.conf`), unlocked = answer("chattr -i /etc/vsftpd.conf");
     assert.deepEqual([locked, unlocked, answer(), answer("sed -i /^require_ssl_reuse/d /etc/vsftpd.conf"), answer()],
                      ["226", "226", "226", "522", "522"]);
+    // The file can lie on a disk that is away: an update goes on.
+    inside("sh", "-ec", "mv /etc/vsftpd.conf /root; ln -s /away/file /etc/vsftpd.conf; /opt/zarnstorage/deploy/set-up-host; mv /root/vsftpd.conf /etc; systemctl start vsftpd");
     // Where nobody stores yet, it holds at once.
     inside("sh", "-ec", `mv /etc/vsftpd.userlist /root; ${former}; /opt/zarnstorage/deploy/set-up-host; mv /root/vsftpd.userlist /etc; ! grep ^require_ssl_reuse /etc/vsftpd.conf`);
   });
