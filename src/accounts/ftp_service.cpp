@@ -126,7 +126,7 @@ bool ftp_wants_session_reuse() {
         if (exists(file)) settings += read_file(file) + "\n";
     for (const std::string& line : lines_of(settings))
         if (key_of(line) == "require_ssl_reuse") value = line.substr(line.find('=') + 1);
-    return lower(trim(value)) != "no";
+    return value.find_first_of("nNfF0") != 0;  // it takes NO, FALSE and 0
 }
 
 void allow_ftp_without_session_reuse() {

@@ -223,7 +223,7 @@ TEST_F(Admin, AccountsFollowTheSettingsToAnotherHost) {
     const auto lets_in_older_clients = [&] {
         return read_file(VSFTPD_CONF).find(older_clients) != std::string::npos;
     };
-    replace_file(VSFTPD_CONF, settings + older_clients);
+    replace_file(VSFTPD_CONF, settings + "\nrequire_ssl_reuse=0\n");
     restart_on("first");
     remove_accounts();
     replace_file(VSFTPD_CONF, settings);

@@ -112,9 +112,14 @@ except ftplib.error_perm as error: print(str(error)[:3])`;
       inside("sh", "-ec", `${change}; /opt/zarnstorage/deploy/set-up-host`);
       return run("python3", "-c", store, address, accounts.acme).trim();
     };
+    assert.equal(answer(), "522");
     const former = "sed -i s/^require_ssl_reuse=.*/require_ssl_reuse=NO/ /lib/systemd/system/vsftpd.service.d/settings";
-    assert.deepEqual([answer(), answer(former), answer(), answer("sed -i /^require_ssl_reuse/d /etc/vsftpd.conf"), answer()],
-                     ["522", "226", "226", "522", "522"]);
+    // Until the owner's file can be written, the service keeps its former settings.
+    const locked = answer(`${former}; chattr +i /etc/vsftpd.conf`), unlocked = answer("chattr -i /etc/vsftpd.conf");
+    assert.deepEqual([locked, unlocked, answer(), answer("sed -i /^require_ssl_reuse/d /etc/vsftpd.conf"), answer()],
+                     ["226", "226", "226", "522", "522"]);
+    // The file can lie on a disk that is away: an update goes on.
+    inside("sh", "-ec", "mv /etc/vsftpd.conf /root; ln -s /away/file /etc/vsftpd.conf; /opt/zarnstorage/deploy/set-up-host; mv /root/vsftpd.conf /etc; systemctl start vsftpd");
     // Where nobody stores yet, it holds at once.
     inside("sh", "-ec", `mv /etc/vsftpd.userlist /root; ${former}; /opt/zarnstorage/deploy/set-up-host; mv /root/vsftpd.userlist /etc; ! grep ^require_ssl_reuse /etc/vsftpd.conf`);
   });
@@ -238,10 +243,10 @@ except ftplib.error_perm as error: print(str(error)[:3])`;
     inside("bash", "-c", "systemctl stop vsftpd; timeout 20 python3 -m http.server 21 >/dev/null 2>&1 & until " + dials + "; do sleep 0.1; done 2>/dev/null; ! systemctl start vsftpd 2>/dev/null; kill $!; wait; systemctl restart vsftpd");
   });
   await t.test("its owner chooses how it listens with one line", () => {
-    for (const line of ["listen_ipv6=YES", "listen=NO"]) {
-      inside("sh", "-c", `cp /etc/vsftpd.conf /root; echo ${line} >>/etc/vsftpd.conf; systemctl restart vsftpd`);
+    for (const line of ["\tlisten_ipv6=YES", "listen=NO"]) {
+      inside("sh", "-c", `cp /etc/vsftpd.conf /root; echo "${line}" >>/etc/vsftpd.conf; systemctl restart vsftpd`);
       assert.equal(ftp(accounts.acme, "ls").status, 0, line);
-      assert.equal(inside("ss", "-Hltn6", "sport", "=", ":21") !== "", line === "listen_ipv6=YES");
+      assert.equal(inside("ss", "-Hltn6", "sport", "=", ":21") !== "", line !== "listen=NO");
       inside("sh", "-c", "mv /root/vsftpd.conf /etc; systemctl restart vsftpd");
     }
   });

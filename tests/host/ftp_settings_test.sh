@@ -65,6 +65,12 @@ $alocal_root=/usr/local/lib/security/ftp-home
 /chmod_enable\|cmds_denied/d
 END
 
+# The service starts while the host is being set up.
+printf '%s\n' listen=NO "$chosen" >$file
+for start in 1 2 3 4; do $unit/owners-settings >/dev/null & starts+=" $!"; done
+for start in $starts; do wait "$start"; done
+same "several starts at once" "$chosen" "$(sed 1d $file)"
+
 own=$'listen=NO\nlisten_ipv6=YES\nssl_enable=NO\n'$reuse  # for clients that need it
 sed -i 's/^listen=YES/listen=NO/; s/^listen_ipv6=NO/listen_ipv6=YES/; s/^ssl_enable=YES/ssl_enable=NO/' "$TMPDIR/released"
 same "a release whose settings its owner has changed" "$chosen"$'\n'"$own" "$(upgraded)"
