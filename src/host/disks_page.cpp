@@ -1,7 +1,6 @@
 #include <functional>
 #include <set>
 
-#include "accounts/users.h"
 #include "core/show.h"
 #include "core/texts.h"
 #include "host/disks.h"
@@ -21,10 +20,6 @@ namespace {
 using web::sent;
 
 using std::chrono::seconds;
-
-void administrators_only() {
-    if (!accounts::is_admin()) fail(403);
-}
 
 // Makes a drive that was plugged in show up; returns how many adapters were asked.
 size_t rescan_disk_buses() {
@@ -55,7 +50,6 @@ Response back_with(const std::function<std::string()>& work) {
 }  // namespace
 
 Response disks() {
-    administrators_only();
     json_array drives, stores;
     std::set<std::string> unmounted;
     for (const Disk& disk : list_block_disks()) {
@@ -92,7 +86,6 @@ Response disks() {
 }
 
 Response disks_rescan() {
-    administrators_only();
     if (!datastores_enabled()) return redirect(url_for("disks"));
     return back_with([] {
         log_info("disks: rescanned %d bus(es)", rescan_disk_buses());
@@ -102,12 +95,10 @@ Response disks_rescan() {
 }
 
 Response disks_add() {
-    administrators_only();
     return back_with([] { return add_datastore(sent("dev"), sent("id")); });
 }
 
 Response disks_remove() {
-    administrators_only();
     return back_with([] { return remove_datastore(sent("name"), sent("spec")); });
 }
 

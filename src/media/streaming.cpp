@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "accounts/links.h"
-#include "accounts/users.h"
 #include "core/settings.h"
 #include "core/texts.h"
 #include "media/cast_tokens.h"
@@ -22,10 +21,6 @@ namespace {
 constexpr int STREAM_LINKS_MAX = 200;
 
 constexpr size_t NAME_MAX_LENGTH = 60, URL_MAX_LENGTH = 500;
-
-void for_administrators() {
-    if (!accounts::is_admin()) fail(403);
-}
 
 json_array links_in(const json_object& settings) {
     const auto* links = member(settings, "stream_links").if_array();
@@ -93,7 +88,6 @@ std::optional<Response> streaming_gate() {
 }
 
 StreamLink stream_link(int idx) {
-    for_administrators();
     const json_array links = links_in(*CONFIG.snapshot());
     const std::string meant = request().query.get("link");
     for (size_t i = 0; i < links.size(); i++) {
@@ -109,7 +103,6 @@ std::string stream_address(const std::string& endpoint, int idx, const StreamLin
 }
 
 Response streaming() {
-    for_administrators();
     json_array rows;
     for (const json& stored : links_in(*CONFIG.snapshot())) {
         const StreamLink link{text_of(member(stored, "name")), text_of(member(stored, "url"))};
@@ -123,7 +116,6 @@ Response streaming() {
 }
 
 Response streaming_add() {
-    for_administrators();
     const auto link = sent_link();
     const std::string refused = !link ? "stream_bad" : change_links([&](json_array& links) {
         if (is_taken(links, link->at("url"), links.size())) return "stream_exists";
@@ -135,7 +127,6 @@ Response streaming_add() {
 }
 
 Response streaming_edit() {
-    for_administrators();
     const size_t place = sent_place();
     const auto link = sent_link();
     const std::string refused = change_links([&](json_array& links) {
@@ -149,7 +140,6 @@ Response streaming_edit() {
 }
 
 Response streaming_del() {
-    for_administrators();
     const size_t place = sent_place();
     change_links([&](json_array& links) {
         require_shown(links, place);

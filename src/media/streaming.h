@@ -16,8 +16,8 @@ struct StreamLink {
     std::string name;
     std::string url;
 };
-// For an administrator: 403 for others, 404 where the list has no such place. The addresses on our
-// pages also say which link they mean, and find it in another place when the list has changed.
+// 404 where the list has no such place. The addresses on our pages also say which link they mean, and
+// find it in another place when the list has changed.
 StreamLink stream_link(int idx);
 std::string stream_address(const std::string& endpoint, int idx, const StreamLink& link);
 

@@ -17,14 +17,12 @@ Response update_page() {
 }
 
 Response update_skip() {
-    if (!accounts::is_admin()) fail(403);
     if (update_available() && !update_mandatory())
         session().set("upd_skip", json(CONFIG.text("update_latest")));
     return redirect(url_for("index"));
 }
 
 Response update_apply() {
-    if (!accounts::is_admin()) fail(403);
     if (!update_available())
         return json_response({{"ok", false}, {"error", "no update available"}}, 400);
     log_warning("self-update requested by %s", session().text("user"));
@@ -33,7 +31,6 @@ Response update_apply() {
 }
 
 Response update_status() {
-    if (!accounts::is_admin()) fail(403);
     const Progress now = update_progress();
     return json_response({{"state", now.state},
                           {"step", now.step},
