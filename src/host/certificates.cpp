@@ -14,6 +14,7 @@
 #include "core/settings.h"
 #include "host/apache.h"
 #include "host/packet_filter.h"
+#include "host/privileged.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/folder.h"
@@ -141,18 +142,11 @@ void deploy_le_cert(const std::string& domain) {
     const std::string issued = newest_issued(domain);
     if (!exists(issued + "/fullchain.pem") || !exists(issued + "/privkey.pem"))
         throw ValueError("Issued certificate not found under " + issued);
-    std::string failure;
-    try {
-        const RunResult result =
-            run({"sh"}, {.input = deploy_hook_text(),
-                         .timeout = seconds(120),
-                         .env = {{"RENEWED_LINEAGE", issued}, {"ZARN_FORCE", "1"}}});
-        if (result.ok()) return;
-        failure = trim(result.err);
-    } catch (const std::runtime_error& error) {
-        failure = error.what();
-    }
-    throw ValueError("The certificate could not be installed: " + failure);
+    if (const auto why =
+            failure_of({"sh"}, {.input = deploy_hook_text(),
+                                .timeout = seconds(120),
+                                .env = {{"RENEWED_LINEAGE", issued}, {"ZARN_FORCE", "1"}}}))
+        throw ValueError("The certificate could not be installed: " + *why);
 }
 
 bool has_certbot() {

@@ -8,6 +8,7 @@
 
 #include "core/settings.h"
 #include "core/texts.h"
+#include "host/privileged.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/fixed_texts.h"
@@ -158,16 +159,8 @@ void set_ntp_servers(const std::vector<std::string>& hosts) {
         }
     });
     // They count from here on, at the latest from the next start.
-    std::string failure;
-    try {
-        const auto restart = run({"systemctl", "restart", "openntpd"}, {.timeout = seconds(30)});
-        if (restart.ok()) return;
-        failure = trim(restart.err);
-    } catch (const std::exception& error) {
-        failure = error.what();
-    }
-    throw ValueError("Saved, but openntpd restart failed: " +
-                     (failure.empty() ? "unknown error" : failure));
+    if (const auto why = failure_of({"systemctl", "restart", "openntpd"}, {.timeout = seconds(30)}))
+        throw ValueError("Saved, but openntpd restart failed: " + *why);
 }
 
 void apply_ntp_servers_at_boot() {
@@ -183,13 +176,11 @@ void apply_ntp_servers_at_boot() {
 }
 
 void ntp_force_sync() {
-    try {
-        if (run({"systemctl", "start", "zarn-ntp-sync.service"}, {.timeout = seconds(30)}).ok())
-            return;
-    } catch (const std::runtime_error& error) {  // missing, or it hangs
-        log_warning("ntp: %s", error);
+    if (const auto why =
+            failure_of({"systemctl", "start", "zarn-ntp-sync.service"}, {.timeout = seconds(30)})) {
+        log_warning("ntp: %s", *why);
+        throw ValueError(t("ntp_sync_fail"));
     }
-    throw ValueError(t("ntp_sync_fail"));
 }
 
 }  // namespace zarn::host

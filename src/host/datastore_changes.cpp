@@ -105,11 +105,8 @@ bool mount_datastore(const std::string& uuid, const std::string& mount) {
 }
 
 void reload_units() {
-    try {
-        run({"systemctl", "daemon-reload"}, {.timeout = seconds(30)});
-    } catch (const std::exception& error) {  // the next start reads the table anyway
-        log_warning("datastore: %s", error);
-    }
+    if (const auto why = failure_of({"systemctl", "daemon-reload"}, {.timeout = seconds(30)}))
+        log_warning("datastore: %s", *why);  // the next start reads the table anyway
 }
 
 std::string format_and_mount(const Disk& disk) {

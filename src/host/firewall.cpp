@@ -152,11 +152,8 @@ bool forget_files() {  // false when there were none
 
 // A unit that the host may have, to follow the firewall.
 void tell_host(const char* action) {
-    try {
-        run({"systemctl", "start", format("zarn-fw-%s.service", action)},
-            {.timeout = std::chrono::seconds(20)});
-    } catch (const std::runtime_error&) {
-    }
+    failure_of({"systemctl", "start", format("zarn-fw-%s.service", action)},
+               {.timeout = std::chrono::seconds(20)});
 }
 
 // False when it is worth another attempt.

@@ -10,6 +10,7 @@
 #include "accounts/links.h"
 #include "core/constants.h"
 #include "host/network.h"
+#include "host/privileged.h"
 #include "platform/clock.h"
 #include "platform/crypto.h"
 #include "platform/log.h"
@@ -164,14 +165,9 @@ void write_resolv_conf(const std::string& dns) {
 // minutes.
 bool attempt(const std::vector<std::string>& command,
              std::chrono::minutes patience = std::chrono::minutes(1)) {
-    try {
-        const auto result = run(command, {.timeout = patience});
-        if (result.ok()) return true;
-        log_warning("network: restart failed: %s", trim(result.err));
-    } catch (const std::exception& error) {
-        log_warning("network: restart failed: %s", error);
-    }
-    return false;
+    const auto why = failure_of(command, {.timeout = patience});
+    if (why) log_warning("network: restart failed: %s", *why);
+    return !why;
 }
 
 void tell_networkd() {

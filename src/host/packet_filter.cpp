@@ -5,6 +5,7 @@
 
 #include "core/constants.h"
 #include "host/address_forms.h"
+#include "host/privileged.h"
 #include "host/public_dl.h"
 #include "platform/log.h"
 #include "platform/process.h"
@@ -35,16 +36,8 @@ std::optional<std::string> save(const std::string& tool, seconds patience) {
 }
 
 void load(const std::string& tool, const std::string& rules) {
-    std::string why;
-    try {
-        const RunResult result = run({tool}, {.input = rules, .timeout = seconds(15)});
-        if (result.ok()) return;
-        why = trim(result.err);
-        if (why.empty()) why = format("%s ended with status %d", tool, result.status);
-    } catch (const std::runtime_error& error) {  // missing, or it hangs
-        why = error.what();
-    }
-    throw ValueError(why);
+    if (const auto why = failure_of({tool}, {.input = rules, .timeout = seconds(15)}))
+        throw ValueError(*why);
 }
 
 std::string rules_for(int family, const std::vector<std::string>& networks) {
@@ -80,13 +73,8 @@ std::vector<std::string> filter_table(const std::string& rules) {
 bool change_rule(const std::string& name, const char* how, const std::string& chain,
                  const std::string& rule) {
     const std::string tool = find_program(name);
-    try {
-        return !tool.empty() && run(split_words(format("%s %s %s %s", tool, how, chain, rule)),
-                                    {.timeout = seconds(15)})
-                                    .ok();
-    } catch (const std::runtime_error&) {  // it hangs
-        return false;
-    }
+    const std::string command = format("%s %s %s %s", tool, how, chain, rule);
+    return !tool.empty() && !failure_of(split_words(command), {.timeout = seconds(15)});
 }
 
 // Puts a rule before all others of its chain, unless there is one like it.

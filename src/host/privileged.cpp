@@ -52,6 +52,15 @@ RunResult run_priv(const Command& command, std::chrono::seconds timeout) {
                     {.timeout = timeout});
 }
 
+std::optional<std::string> failure_of(const Command& command, const RunOptions& options) try {
+    const RunResult result = run(command, options);
+    if (result.ok()) return {};
+    const std::string said = trim(result.err);
+    return said.empty() ? "unknown error" : said;
+} catch (const std::runtime_error& error) {
+    return error.what();
+}
+
 RunResult disk_priv(const Command& command, const std::string& input,
                     std::chrono::seconds timeout) {
     return run_unit("zarn-disk-", {"--pipe", "--wait", "--collect"}, command,

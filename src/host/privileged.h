@@ -3,6 +3,7 @@
 #pragma once
 
 #include <chrono>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -15,6 +16,10 @@ namespace zarn::host {
 // comes back: what the command itself writes is in the host's journal.
 RunResult run_priv(const std::vector<std::string>& command,
                    std::chrono::seconds timeout = std::chrono::seconds(30));
+
+// Why a program of the host didn't do its work: it refused, is missing or hung. Nothing when it did.
+std::optional<std::string> failure_of(const std::vector<std::string>& command,
+                                      const RunOptions& options);
 
 // For disks: with standard input, and with the command's own output.
 RunResult disk_priv(const std::vector<std::string>& command, const std::string& input = "",

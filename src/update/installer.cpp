@@ -8,10 +8,10 @@
 #include "core/constants.h"
 #include "core/release.h"
 #include "core/settings.h"
+#include "host/privileged.h"
 #include "platform/files.h"
 #include "platform/folder.h"
 #include "platform/log.h"
-#include "platform/process.h"
 #include "platform/publish.h"
 #include "platform/text.h"
 #include "platform/threads.h"
@@ -88,16 +88,10 @@ std::string waiting;
 
 void restart_service() {
     ::sleep(1);  // the page learns of it first
-    std::string reason;
-    try {
-        const RunResult result = run({"systemctl", "restart", "quenlo"}, {.timeout = 60s});
-        if (result.ok()) return;
-        reason = trim(result.err);
-    } catch (const std::exception& error) {
-        reason = error.what();
-    }
-    log_warning("self-update: could not restart service: %s", reason);
-    tell_failure(format("v%s is installed, but the service doesn't restart: %s", waiting, reason));
+    const auto why = host::failure_of({"systemctl", "restart", "quenlo"}, {.timeout = 60s});
+    if (!why) return;
+    log_warning("self-update: could not restart service: %s", *why);
+    tell_failure(format("v%s is installed, but the service doesn't restart: %s", waiting, *why));
 }
 
 void begin_restart() {
