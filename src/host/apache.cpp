@@ -1,13 +1,12 @@
 #include "host/apache.h"
 
-#include <arpa/inet.h>
-#include <netinet/in.h>
 #include <openssl/err.h>
 #include <openssl/pem.h>
 #include <openssl/ssl.h>
 #include <poll.h>
 #include <sys/socket.h>
 
+#include <boost/asio/ip/tcp.hpp>
 #include <chrono>
 #include <memory>
 #include <thread>
@@ -25,29 +24,18 @@
 namespace zarn::host {
 namespace {
 
-sockaddr_in loopback(int port) {
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_port = htons(uint16_t(port));
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    return address;
-}
+using boost::asio::ip::tcp;
 
-bool connects(int family, const sockaddr* address, socklen_t size) {
-    const Fd probe(socket(family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
-    if (connect(probe.get(), address, size) == 0) return true;
-    if (errno != EINPROGRESS) return false;
-    pollfd answer{probe.get(), POLLOUT, 0};
-    poll(&answer, 1, 500);
-    return !(answer.revents & POLLERR);  // only a free port refuses: a busy program may stay silent
+tcp::endpoint place(const char* address, int port) {
+    return {boost::asio::ip::make_address(address), uint16_t(port)};
 }
 
 // Also false where the host doesn't know this family.
-bool is_taken(const sockaddr* address, socklen_t size) {
-    const Fd probe(socket(address->sa_family, SOCK_STREAM | SOCK_CLOEXEC, 0));
+bool is_taken(const tcp::endpoint& place) {
+    const Fd probe(socket(place.protocol().family(), SOCK_STREAM | SOCK_CLOEXEC, 0));
     const int on = 1;
     setsockopt(probe.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-    return bind(probe.get(), address, size) != 0 && errno == EADDRINUSE;
+    return bind(probe.get(), place.data(), socklen_t(place.size())) != 0 && errno == EADDRINUSE;
 }
 
 // Also false when nobody can tell.
@@ -79,26 +67,17 @@ void apache(const char* action) {
 }
 
 bool port_in_use(int port, bool over_ipv6) {
-    if (over_ipv6) {
-        sockaddr_in6 address{};
-        address.sin6_family = AF_INET6;
-        address.sin6_port = htons(uint16_t(port));
-        address.sin6_addr = in6addr_loopback;
-        return connects(AF_INET6, reinterpret_cast<sockaddr*>(&address), sizeof address);
-    }
-    const sockaddr_in address = loopback(port);
-    return connects(AF_INET, reinterpret_cast<const sockaddr*>(&address), sizeof address);
+    const tcp::endpoint here = place(over_ipv6 ? "::1" : "127.0.0.1", port);
+    const Fd probe(socket(here.protocol().family(), SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    if (connect(probe.get(), here.data(), socklen_t(here.size())) == 0) return true;
+    if (errno != EINPROGRESS) return false;
+    pollfd answer{probe.get(), POLLOUT, 0};
+    poll(&answer, 1, 500);
+    return !(answer.revents & POLLERR);  // only a free port refuses: a busy program may stay silent
 }
 
 bool port_is_free(int port) {
-    sockaddr_in everywhere{};
-    everywhere.sin_family = AF_INET;
-    everywhere.sin_port = htons(uint16_t(port));
-    sockaddr_in6 everywhere6{};
-    everywhere6.sin6_family = AF_INET6;
-    everywhere6.sin6_port = htons(uint16_t(port));
-    return !is_taken(reinterpret_cast<sockaddr*>(&everywhere), sizeof everywhere) &&
-           !is_taken(reinterpret_cast<sockaddr*>(&everywhere6), sizeof everywhere6);
+    return !is_taken(place("0.0.0.0", port)) && !is_taken(place("::", port));
 }
 
 bool apache_shows(const std::string& certificate) {
@@ -114,10 +93,9 @@ bool apache_shows(const std::string& certificate) {
     const timeval patience{3, 0};  // somebody waits for a page
     for (const int option : {SO_RCVTIMEO, SO_SNDTIMEO})
         setsockopt(line.get(), SOL_SOCKET, option, &patience, sizeof patience);
-    const sockaddr_in address = loopback(WEB_HTTPS_PORT);
-    const bool greeted =
-        connect(line.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 &&
-        SSL_set_fd(tls.get(), line.get()) && SSL_connect(tls.get()) == 1;
+    const tcp::endpoint panel = place("127.0.0.1", WEB_HTTPS_PORT);
+    const bool greeted = connect(line.get(), panel.data(), socklen_t(panel.size())) == 0 &&
+                         SSL_set_fd(tls.get(), line.get()) && SSL_connect(tls.get()) == 1;
     const auto shown = own(greeted ? SSL_get1_peer_certificate(tls.get()) : nullptr, &X509_free);
     ERR_clear_error();
     return !wanted || !shown || X509_cmp(wanted.get(), shown.get()) == 0;
