@@ -1,7 +1,5 @@
 #include "pwmanager/access.h"
 
-#include "platform/log.h"
-
 namespace zarn::pwmanager {
 namespace {
 
@@ -39,28 +37,27 @@ std::optional<Account> pw_cred_for_owner(const std::string& owner) {
     return db([&](Db& d) { return account_of(d, owner); });
 }
 
-void change_if_possible(const std::function<void(Db&)>& change) try {
-    db(change);
-} catch (const DbError& error) {
-    log_warning("pw devices not saved: %s", error);
+json_array devices_of(const Account& account) {
+    json_array devices;
+    db([&](Db& d) {
+        for (const Row& row : d.all("SELECT id, label, created, last_seen, last_ip FROM pw_devices "
+                                    "WHERE username = ? AND epoch = ? ORDER BY created DESC",
+                                    account.name, account.epoch))
+            devices.push_back(row.as_object());
+    });
+    return devices;
 }
 
-void pw_prune_dead_devices(const std::string& name) {
-    change_if_possible([&](Db& d) {
-        const auto account = account_in(d, name);
-        if (account && d.one("SELECT 1 FROM pw_devices WHERE username = ? AND epoch <> ?", name,
-                             account->epoch))
-            d.run("DELETE FROM pw_devices WHERE username = ? AND epoch <> ?", name, account->epoch);
-    });
+void delete_account(Db& d, const std::string& name) {
+    d.run("DELETE FROM pw_devices WHERE username = ?", name);
+    d.run("DELETE FROM pw_vaults WHERE username = ?", name);
+    d.run("DELETE FROM pw_creds WHERE pwm_user = ?", name);
 }
 
 void delete_all_of(const std::string& owner) {
     db([&](Db& d) {
-        for (const Row& access : d.all("SELECT pwm_user FROM pw_creds WHERE owner = ?", owner)) {
-            d.run("DELETE FROM pw_vaults WHERE username = ?", access[0].text());
-            d.run("DELETE FROM pw_devices WHERE username = ?", access[0].text());
-        }
-        d.run("DELETE FROM pw_creds WHERE owner = ?", owner);
+        for (const Row& access : d.all("SELECT pwm_user FROM pw_creds WHERE owner = ?", owner))
+            delete_account(d, access[0].text());
         // One from before there were access accounts has his own name.
         d.run(
             "DELETE FROM pw_vaults WHERE username = ? "

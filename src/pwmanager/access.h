@@ -14,7 +14,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <optional>
 #include <string>
 
@@ -41,12 +40,9 @@ std::optional<Account> account_of(Db& d, const std::string& owner);
 
 std::optional<int64_t> revision_in(Db& d, const std::string& name);  // nothing without a vault
 
-// For what tidies up or is nice to know: a disk that can't be written must not keep people from
-// their passwords.
-void change_if_possible(const std::function<void(Db&)>& change);
+json_array devices_of(const Account& account);  // as their rows have them, the newest first
 
-void pw_prune_dead_devices(const std::string& name);
-void delete_all_of(
-    const std::string& owner);  // his access accounts, with their vaults and browsers
+void delete_account(Db& d, const std::string& name);  // with its vault and browsers
+void delete_all_of(const std::string& owner);
 
 }  // namespace zarn::pwmanager

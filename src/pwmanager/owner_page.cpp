@@ -5,6 +5,7 @@
 #include "accounts/links.h"
 #include "accounts/passwords.h"
 #include "accounts/validate.h"
+#include "core/show.h"
 #include "host/public_dl.h"
 #include "platform/clock.h"
 #include "platform/log.h"
@@ -79,19 +80,9 @@ std::string server_address() {
     return accounts::base_for(request().host_name(), host::public_dl_port());
 }
 
-json_array devices_of(const Account& account) {
-    pw_prune_dead_devices(account.name);
-    json_array devices;
-    db([&](Db& d) {
-        for (const Row& row : d.all("SELECT id, label, created, last_seen, last_ip FROM pw_devices "
-                                    "WHERE username = ? AND epoch = ? ORDER BY created DESC",
-                                    account.name, account.epoch)) {
-            json_object device = row.as_object();
-            const double seen = row["last_seen"].real();
-            device["seen"] = seen ? local_time(seen, "%Y-%m-%d %H:%M").value_or("—") : "—";
-            devices.push_back(std::move(device));
-        }
-    });
+json_array shown_devices(const Account& account) {
+    json_array devices = devices_of(account);
+    for (json& device : devices) device.as_object()["seen"] = fmt_ts(device.at("last_seen"));
     return devices;
 }
 
@@ -132,10 +123,10 @@ Response change_password(const Account& account) {
     if (const auto problem = accounts::password_policy_error(password)) return to_page(*problem);
     const std::string hash = accounts::generate_password_hash(password);
     db([&](Db& d) {
-        d.run(
-            "UPDATE pw_creds SET hash = ?, epoch = COALESCE(epoch, 0) + 1 "
-            "WHERE pwm_user = ? AND owner = ?",
-            hash, account.name, account.owner);
+        if (d.run("UPDATE pw_creds SET hash = ?, epoch = COALESCE(epoch, 0) + 1 "
+                  "WHERE pwm_user = ? AND owner = ?",
+                  hash, account.name, account.owner))
+            d.run("DELETE FROM pw_devices WHERE username = ?", account.name);
     });
     log_info("pw-manager access password changed owner=%s pwm_user=%s", owner(), account.name);
     flash("Access password changed — every enrolled browser must reconnect.");
@@ -148,9 +139,7 @@ Response remove_account(const Account& account) {
         // The name may be somebody else's by now: a second click must not take his vault.
         const auto current = account_in(d, account.name);
         if (!current || current->owner != account.owner) return;
-        d.run("DELETE FROM pw_devices WHERE username = ?", account.name);
-        d.run("DELETE FROM pw_vaults WHERE username = ?", account.name);
-        d.run("DELETE FROM pw_creds WHERE pwm_user = ?", account.name);
+        delete_account(d, account.name);
     });
     log_info("pw-manager access removed owner=%s pwm_user=%s", owner(), account.name);
     flash("Password-manager access removed. Your saved vault was deleted.");
@@ -184,7 +173,7 @@ Response pw_manager() {
                       {"totp_on", second_factor},
                       {"totp_secret", pending},
                       {"totp_qr", pending.empty() ? "" : qr_svg(totp_uri(pending))},
-                      {"devices", account ? devices_of(*account) : json_array()},
+                      {"devices", account ? shown_devices(*account) : json_array()},
                       {"revision", account ? revision_of_vault(account->name) : 0},
                       {"server_hint", server_address()},
                       {"public_on", host::public_dl_enabled()},

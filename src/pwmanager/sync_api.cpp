@@ -69,13 +69,17 @@ std::optional<Account> account_of_token() {
     if (!device) return {};
     auto account = pw_cred_get((*device)["username"].text());
     if (account && (*device)["epoch"].integer(-1) != account->epoch) account.reset();
-    change_if_possible([&](Db& d) {
-        if (account)
-            d.run("UPDATE pw_devices SET last_seen = ?, last_ip = ? WHERE token_hash = ?", now(),
-                  web::client_ip(), hash);
-        else
-            d.run("DELETE FROM pw_devices WHERE token_hash = ?", hash);
-    });
+    try {
+        db([&](Db& d) {
+            if (account)
+                d.run("UPDATE pw_devices SET last_seen = ?, last_ip = ? WHERE token_hash = ?",
+                      now(), web::client_ip(), hash);
+            else
+                d.run("DELETE FROM pw_devices WHERE token_hash = ?", hash);
+        });
+    } catch (const DbError& error) {  // a full disk must not keep people from their passwords
+        log_warning("pw devices not saved: %s", error);
+    }
     return account;
 }
 
@@ -228,14 +232,8 @@ Response pw_vault() {
 
 Response pw_devices() {
     const Account caller = require_account();
-    pw_prune_dead_devices(caller.name);
-    json_array devices;
-    db([&](Db& d) {
-        for (const Row& row : d.all("SELECT id, label, created, last_seen, last_ip FROM pw_devices "
-                                    "WHERE username = ? AND epoch = ? ORDER BY created",
-                                    caller.name, caller.epoch))
-            devices.push_back(row.as_object());
-    });
+    json_array devices = devices_of(caller);
+    std::ranges::reverse(devices);
     return json_response({{"ok", true}, {"devices", devices}});
 }
 
