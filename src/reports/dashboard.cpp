@@ -2,7 +2,7 @@
 #include "accounts/ftp_service.h"
 #include "accounts/users.h"
 
-#include "core/show.h"
+#include "core/constants.h"
 #include "core/texts.h"
 #include "host/certificates.h"
 #include "reports/figures.h"
@@ -11,34 +11,9 @@
 #include "storage/quota.h"
 #include "storage/quota_mail.h"
 #include "storage/sizes.h"
-#include "web/login_log.h"
 #include "web/pages.h"
 
 namespace zarn::reports {
-namespace {
-
-// The user's own last sign-ins, newest first.
-json_array my_sign_ins(const std::string& user) {
-    constexpr size_t SHOWN = 8;
-    const json_array log = web::load_login_log();
-    json_array rows;
-    for (auto event = log.rbegin(); event != log.rend() && rows.size() < SHOWN; ++event)
-        if (text_of(event->at("user")) == user && !web::is_local_ip(text_of(event->at("ip"))))
-            rows.push_back({{"ts", fmt_ts(event->at("ts"))},
-                            {"ip", or_dash(event->at("ip"))},
-                            {"device", or_dash(event->at("device"))}});
-    return rows;
-}
-
-using Names = std::vector<std::string>;
-
-json_array names_of(const Names& names) {
-    json_array list;
-    for (const auto& name : names) list.push_back(json(name));
-    return list;
-}
-
-}  // namespace
 
 Response index() {
     const std::string me = session().text("user");
@@ -48,24 +23,29 @@ Response index() {
         admin ? std::nullopt : storage::apply_quota_enforcement(me, storage::A_MOMENT);
     const bool suspended = quota && quota->suspended;
     const storage::Owners owners;
-    return web::page(
-        "DASH", {{"users", storage::list_ftp_users(owners)},
-                 {"folders", storage::list_folders(owners)},
-                 {"MOST_FOLDERS", storage::MOST_FOLDERS},
-                 {"folder_tree", storage::list_folder_tree()},
-                 {"mount", storage::storage_usage("", me)},
-                 {"missing_disks", names_of(admin ? storage::missing_places() : Names())},
-                 {"linked_homes", names_of(admin ? storage::linked_homes() : Names())},
-                 {"closed_disks", names_of(admin ? storage::read_only_disks() : Names())},
-                 {"full_disks", names_of(admin ? storage::disks_without_places() : Names())},
-                 {"ftp_down", admin && !accounts::ftp_is_running()},
-                 {"old_cert", admin && !host::visitors_get_stored_cert()},
-                 {"away", !admin && storage::is_away(storage::jail_root())},
-                 {"mylog", my_sign_ins(me)},
-                 {"ftp_suspended", suspended},
-                 {"quota_line", suspended ? storage::quota_line(*quota, current_lang()) : ""},
-                 {"vault_alert", admin ? names_of(storage::quota_vault_alert()) : json_array()},
-                 {"grace_days", storage::quota_grace_days()}});
+    json_array my_visits = newest_visits(LOGIN_LOG_MAX, me);
+    my_visits.resize(std::min<size_t>(my_visits.size(), 8));
+    const auto for_admin = [&](std::vector<std::string> (*names)()) {
+        return admin ? boost::json::value_from(names()) : json_array();
+    };
+    return web::page("DASH",
+                     {{"users", storage::list_ftp_users(owners)},
+                      {"folders", storage::list_folders(owners)},
+                      {"MOST_FOLDERS", storage::MOST_FOLDERS},
+                      {"folder_tree", storage::list_folder_tree()},
+                      {"mount", storage::storage_usage("", me)},
+                      {"missing_disks", for_admin(storage::missing_places)},
+                      {"linked_homes", for_admin(storage::linked_homes)},
+                      {"closed_disks", for_admin(storage::read_only_disks)},
+                      {"full_disks", for_admin(storage::disks_without_places)},
+                      {"ftp_down", admin && !accounts::ftp_is_running()},
+                      {"old_cert", admin && !host::visitors_get_stored_cert()},
+                      {"away", !admin && storage::is_away(storage::jail_root())},
+                      {"mylog", my_visits},
+                      {"ftp_suspended", suspended},
+                      {"quota_line", suspended ? storage::quota_line(*quota, current_lang()) : ""},
+                      {"vault_alert", for_admin(storage::quota_vault_alert)},
+                      {"grace_days", storage::quota_grace_days()}});
 }
 
 }  // namespace zarn::reports

@@ -23,6 +23,10 @@ namespace {
 constexpr int DAYS = 14;
 constexpr size_t BROWSERS = 6;
 
+std::string or_dash(const json& text) {
+    return text_of(text).empty() ? "—" : text_of(text);
+}
+
 int64_t largest(const json_array& rows, std::string_view key) {
     int64_t most = 0;
     for (const json& row : rows) most = std::max(most, int_of(member(row, key)));
@@ -133,8 +137,19 @@ json_array by_browser(const json_array& events) {
 
 }  // namespace
 
-std::string or_dash(const json& text) {
-    return text_of(text).empty() ? "—" : text_of(text);
+json_array newest_visits(size_t records, const std::string& user) {
+    const json_array log = web::load_login_log();
+    json_array rows;
+    for (size_t i = 0; i < std::min(records, log.size()); i++) {
+        const json& event = log[log.size() - 1 - i];
+        if (web::is_local_ip(text_of(event.at("ip")))) continue;
+        if (!user.empty() && text_of(event.at("user")) != user) continue;
+        rows.push_back({{"user", event.at("user")},
+                        {"ts", fmt_ts(event.at("ts"))},
+                        {"ip", or_dash(event.at("ip"))},
+                        {"device", or_dash(event.at("device"))}});
+    }
+    return rows;
 }
 
 json_object reports_data() {

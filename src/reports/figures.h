@@ -17,6 +17,8 @@ namespace zarn::reports {
 //   by_browser  {name count}, the six most used; max_br
 json_object reports_data();
 
-std::string or_dash(const json& text);
+// The sign-ins and changes of address among the newest records, of one user or of all, as tables show
+// them: user ts ip device. Those from the box itself are left out.
+json_array newest_visits(size_t records, const std::string& user = "");
 
 }  // namespace zarn::reports

@@ -6,27 +6,10 @@
 #include "reports/figures.h"
 #include "reports/report_pdf.h"
 #include "reports/system_stats.h"
-#include "web/login_log.h"
 #include "web/pages.h"
 
 namespace zarn::reports {
 namespace {
-
-// The newest sign-ins and changes of address, without those from the box itself.
-json_array history() {
-    constexpr size_t SHOWN = 600;
-    const json_array log = web::load_login_log();
-    json_array rows;
-    for (size_t i = 0; i < std::min(SHOWN, log.size()); i++) {
-        const json& event = log[log.size() - 1 - i];
-        if (web::is_local_ip(text_of(member(event, "ip")))) continue;
-        rows.push_back({{"user", text_of(member(event, "user"))},
-                        {"ts", fmt_ts(member(event, "ts"))},
-                        {"ip", or_dash(member(event, "ip"))},
-                        {"device", or_dash(member(event, "device"))}});
-    }
-    return rows;
-}
 
 Response download(std::string body, const char* type, const char* name) {
     Response response(std::move(body));
@@ -61,7 +44,7 @@ Response reports() {
         usernames.push_back(user.at("name"));
     // The processors last: the page would show its own work.
     return web::page("REPORTS", {{"d", figures},
-                                 {"events", history()},
+                                 {"events", newest_visits(600)},
                                  {"usernames", usernames},
                                  {"sysinfo", system_stats()}});
 }
