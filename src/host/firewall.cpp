@@ -62,13 +62,13 @@ bool needs_ipv6_rules() {
 // IPv6 is covered also while the host doesn't use it: an address can arrive at any time. Only then
 // may that fail.
 void load(const Rules& rules) {
-    prefix_refusal("iptables: ", [&] { load_v4(*rules.v4); });
+    prefix_refusal("iptables: ", [&] { load_rules("iptables", *rules.v4); });
     try {
-        if (!has_v6())
+        if (!can_load("ip6tables"))
             throw ValueError(
                 "this box has IPv6 but ip6tables-restore is missing — refusing to leave IPv6 "
                 "unfiltered (install iptables, or switch IPv6 off)");
-        prefix_refusal("ip6tables: ", [&] { load_v6(*rules.v6); });
+        prefix_refusal("ip6tables: ", [&] { load_rules("ip6tables", *rules.v6); });
     } catch (const ValueError&) {
         if (needs_ipv6_rules()) throw;
     }
@@ -83,13 +83,13 @@ void go_back(const Rules& before) {
     const Rules open = allow_everybody();
     std::exception_ptr refusal;  // of one family: the other goes back all the same
     try {
-        if (before.v6 && has_v6()) load_v6(whole(*before.v6, open.v6));
+        if (before.v6 && can_load("ip6tables")) load_rules("ip6tables", whole(*before.v6, open.v6));
     } catch (const ValueError&) {
         // Without IPv6 that may fail here, too, unless it leaves a list for the day when there is.
         if (needs_ipv6_rules() || input_policy(rules_in_force().v6.value_or("")) == "DROP")
             refusal = std::current_exception();
     }
-    if (before.v4 && has_v4()) load_v4(whole(*before.v4, open.v4));
+    if (before.v4 && can_load("iptables")) load_rules("iptables", whole(*before.v4, open.v4));
     if (refusal) std::rethrow_exception(refusal);
 }
 
@@ -157,10 +157,10 @@ void tell_host(const char* action) {
 }
 
 // False when it is worth another attempt.
-bool holds(const std::string& rules, void (*load)(const std::string&), const char* family,
+bool holds(const std::string& tool, const std::string& rules, const char* family,
            const char* failed) {
     try {
-        load(rules);
+        load_rules(tool, rules);
     } catch (const ValueError& error) {
         log_error(failed, error);
         return false;
@@ -207,9 +207,10 @@ bool follow_settings() {
         return undone;
     }
     const Rules rules = allow_only(list);
-    const bool v4 = holds(*rules.v4, load_v4, "IPv4", "firewall: IPv4 restore FAILED at boot: %s");
+    const bool v4 =
+        holds("iptables", *rules.v4, "IPv4", "firewall: IPv4 restore FAILED at boot: %s");
     const bool v6 =
-        holds(*rules.v6, load_v6, "IPv6",
+        holds("ip6tables", *rules.v6, "IPv6",
               "firewall: IPv6 rules NOT restored (%s) — this box has IPv6 and is UNFILTERED on it");
     write_files(rules);
     return undone && v4 && (v6 || !needs_ipv6_rules());
@@ -327,7 +328,8 @@ void fw_cover_ipv6() {
         pending->before.v6 = stored;
         keep_undo(pending->before);
     }
-    prefix_refusal("ip6tables: ", [&] { load_v6(pending ? *pending->rules.v6 : stored); });
+    const std::string& rules = pending ? *pending->rules.v6 : stored;
+    prefix_refusal("ip6tables: ", [&] { load_rules("ip6tables", rules); });
     replace_file(FW_RULES_V6, stored, 0600);
 }
 
@@ -364,9 +366,10 @@ void fw_restore_on_boot() {
 }
 
 void apply_net_hardening() {
-    guard_v4();
-    guard_v6();
-    count_only_who_answers();
+    for (const char* tool : {"iptables", "ip6tables"}) {
+        guard(tool);
+        count_only_who_answers(tool);
+    }
     try {
         // Connections in somebody else's name, as many as aren't forgotten at once, take no more than a
         // part of his places.

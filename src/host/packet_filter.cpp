@@ -35,11 +35,6 @@ std::optional<std::string> save(const std::string& tool, seconds patience) {
     return {};
 }
 
-void load(const std::string& tool, const std::string& rules) {
-    if (const auto why = failure_of({tool}, {.input = rules, .timeout = seconds(15)}))
-        throw ValueError(*why);
-}
-
 std::string rules_for(int family, const std::vector<std::string>& networks) {
     std::string rules =
         "*filter\n"
@@ -82,54 +77,19 @@ void ensure_first(const std::string& name, const std::string& chain, const std::
     change_rule(name, "-C", chain, rule) || change_rule(name, "-I", chain, rule);
 }
 
-constexpr int CLIENT_BITS_V4 = 32, CLIENT_BITS_V6 = 48;  // as in platform/clients.h
+int client_bits(const std::string& tool) {  // as in platform/clients.h
+    return tool == "iptables" ? 32 : 48;
+}
 
 // All but the FTP service, which counts its own clients.
 std::string other_ports() {
     return format("-m multiport ! --dports 21,%d:%d", FTP_PASV_MIN, FTP_PASV_MAX);
 }
 
-std::string refuse_above_limit(int client_bits) {
+std::string refuse_above_limit(const std::string& tool) {
     return format(
         "-m connlimit --connlimit-above %d --connlimit-mask %d -j REJECT --reject-with tcp-reset",
-        MOST_CONNECTIONS, client_bits);
-}
-
-// One client can't take the places of all others in Apache.
-void limit_connections(const char* tool, int client_bits) {
-    ensure_first(tool, "INPUT",
-                 format("! -i lo -p tcp %s -m conntrack --ctstate NEW %s", other_ports(),
-                        refuse_above_limit(client_bits)));
-}
-
-// Only for programs of this host that listen. What it passes on, to containers or other ports, has to be
-// remembered to get there, and an owner's own rules may let in nothing else: so it begins far above what
-// people do. Backups open a connection for each file.
-void forget_half_open(const char* tool, int client_bits) {
-    const std::string chain = "PREROUTING -t raw";
-    const char* rule =
-        "! -i lo -p tcp --syn %s -m addrtype --dst-type LOCAL -m socket --nowildcard "
-        "-m hashlimit --hashlimit-above %s --hashlimit-name %s -j CT --notrack";
-    const std::string ports = format("-m multiport ! --dports %d:%d", FTP_PASV_MIN, FTP_PASV_MAX);
-    ensure_first(tool, chain, format(rule, ports, "20/sec --hashlimit-burst 100", "unanswered"));
-    // Those of older panels: one kept a table of all senders, which forged ones filled, and one counted
-    // them all.
-    change_rule(
-        tool, "-D", chain,
-        format(rule, other_ports(), "2/sec --hashlimit-burst 20",
-               format("half-open --hashlimit-mode srcip --hashlimit-srcmask %d", client_bits)));
-    change_rule(
-        tool, "-D", "INPUT",
-        format("! -i lo -p tcp --syn %s %s", other_ports(), refuse_above_limit(client_bits)));
-}
-
-// The kernel remembers every connection, also each single packet of a script that asks many addresses,
-// and lets nobody in when it can't remember more. Scripts run in this group.
-void limit_jobs(const char* tool) {
-    ensure_first(tool, "OUTPUT",
-                 format("-m owner --gid-owner %s --suppl-groups -m conntrack --ctstate NEW "
-                        "-m connlimit --connlimit-above %d --connlimit-mask 0 -j DROP",
-                        JOB_NET_GROUP, MOST_OF_JOBS));
+        MOST_CONNECTIONS, client_bits(tool));
 }
 
 }  // namespace
@@ -150,19 +110,14 @@ Rules rules_in_force(seconds patience) {
     return {std::move(v4), v6.get()};
 }
 
-void load_v4(const std::string& rules) {
-    load("iptables-restore", rules);
-    guard_v4();
+void load_rules(const std::string& tool, const std::string& rules) {
+    if (const auto why = failure_of({tool + "-restore"}, {.input = rules, .timeout = seconds(15)}))
+        throw ValueError(*why);
+    guard(tool);
 }
-void load_v6(const std::string& rules) {
-    load("ip6tables-restore", rules);
-    guard_v6();
-}
-bool has_v4() {
-    return !find_program("iptables-restore").empty();
-}
-bool has_v6() {
-    return !find_program("ip6tables-restore").empty();
+
+bool can_load(const std::string& tool) {
+    return !find_program(tool + "-restore").empty();
 }
 
 std::string input_policy(const std::string& rules) {
@@ -195,19 +150,39 @@ OpenPort::~OpenPort() {
     for (const std::string& tool : opened_) change_rule(tool, "-D", "INPUT", rule_);
 }
 
-void guard_v4() {
-    ensure_first("iptables", "INPUT", "-p icmp --icmp-type timestamp-request -j DROP");
-    limit_connections("iptables", CLIENT_BITS_V4);
-    limit_jobs("iptables");
-}
-void guard_v6() {
-    limit_connections("ip6tables", CLIENT_BITS_V6);
-    limit_jobs("ip6tables");
+void guard(const std::string& tool) {
+    if (tool == "iptables")
+        ensure_first(tool, "INPUT", "-p icmp --icmp-type timestamp-request -j DROP");
+    // One client can't take the places of all others in Apache.
+    ensure_first(tool, "INPUT",
+                 format("! -i lo -p tcp %s -m conntrack --ctstate NEW %s", other_ports(),
+                        refuse_above_limit(tool)));
+    // The kernel remembers every connection, also each single packet of a script that asks many addresses,
+    // and lets nobody in when it can't remember more. Scripts run in this group.
+    ensure_first(tool, "OUTPUT",
+                 format("-m owner --gid-owner %s --suppl-groups -m conntrack --ctstate NEW "
+                        "-m connlimit --connlimit-above %d --connlimit-mask 0 -j DROP",
+                        JOB_NET_GROUP, MOST_OF_JOBS));
 }
 
-void count_only_who_answers() {
-    forget_half_open("iptables", CLIENT_BITS_V4);
-    forget_half_open("ip6tables", CLIENT_BITS_V6);
+// Only for programs of this host that listen. What it passes on, to containers or other ports, has to be
+// remembered to get there, and an owner's own rules may let in nothing else: so it begins far above what
+// people do. Backups open a connection for each file.
+void count_only_who_answers(const std::string& tool) {
+    const std::string chain = "PREROUTING -t raw";
+    const char* rule =
+        "! -i lo -p tcp --syn %s -m addrtype --dst-type LOCAL -m socket --nowildcard "
+        "-m hashlimit --hashlimit-above %s --hashlimit-name %s -j CT --notrack";
+    const std::string ports = format("-m multiport ! --dports %d:%d", FTP_PASV_MIN, FTP_PASV_MAX);
+    ensure_first(tool, chain, format(rule, ports, "20/sec --hashlimit-burst 100", "unanswered"));
+    // Those of older panels: one kept a table of all senders, which forged ones filled, and one counted
+    // them all.
+    change_rule(tool, "-D", chain,
+                format(rule, other_ports(), "2/sec --hashlimit-burst 20",
+                       format("half-open --hashlimit-mode srcip --hashlimit-srcmask %d",
+                              client_bits(tool))));
+    change_rule(tool, "-D", "INPUT",
+                format("! -i lo -p tcp --syn %s %s", other_ports(), refuse_above_limit(tool)));
 }
 
 }  // namespace zarn::host

@@ -21,10 +21,10 @@ Rules allow_only(const std::vector<std::string>& networks);
 Rules allow_everybody();
 
 Rules rules_in_force(std::chrono::seconds patience = std::chrono::seconds(15));
-// A ValueError when the rules don't hold, in the tool's own words.
-void load_v4(const std::string& rules);
-void load_v6(const std::string& rules);
-bool has_v4(), has_v6();  // whether the family's tools are installed
+// By the tool of their family, "iptables" or "ip6tables". A ValueError when the rules don't hold, in the
+// tool's own words.
+void load_rules(const std::string& tool, const std::string& rules);
+bool can_load(const std::string& tool);  // whether it is installed
 
 // The policy for whoever no rule names: "DROP" or "ACCEPT"; "" without any rules.
 std::string input_policy(const std::string& rules);
@@ -46,12 +46,11 @@ class OpenPort {
 
 // What holds whoever may come, also after each load: strangers aren't told how long the host has been
 // up, and neither one address nor all jobs together take the places of others.
-void guard_v4();
-void guard_v6();
+void guard(const std::string& tool);
 // Anybody can send packets that begin a connection in somebody else's name, and the kernel remembers each
 // for a minute. Beyond a few, whoever they come from, it forgets them from now on, so that they fill
 // neither his places nor its memory: a connection begins for it, and is counted, when its client has
 // answered. Loading rules leaves this as it is.
-void count_only_who_answers();
+void count_only_who_answers(const std::string& tool);
 
 }  // namespace zarn::host
