@@ -30,35 +30,20 @@ constexpr size_t ERROR_SHOWN = 300;
 std::mutex progress_lock;
 Progress progress;
 
-template <class Change>
-void report(Change change) {
+void set_update(const char* state, const std::string& step, int pct,
+                const std::string& error = "") {
     const std::lock_guard lock(progress_lock);
-    change(progress);
-}
-void set_update(const char* state, const std::string& step, int pct) {
-    report([&](Progress& now) {
-        now.state = state;
-        now.step = step;
-        now.pct = pct;
-        now.error.clear();
-    });
+    progress = {state, step, error, pct, progress.target};
 }
 
 void tell_failure(const std::string& reason) {
-    report([&](Progress& now) {
-        now.state = "error";
-        now.step = "Update failed";
-        now.error = cut(reason, ERROR_SHOWN);
-    });
+    set_update("error", "Update failed", update_progress().pct, cut(reason, ERROR_SHOWN));
 }
 
 bool claim() {
     const std::lock_guard lock(progress_lock);
     if (progress.state != "idle" && progress.state != "error") return false;
-    progress.state = "downloading";
-    progress.step = "Contacting update server…";
-    progress.pct = 1;
-    progress.error.clear();
+    progress = {"downloading", "Contacting update server…", "", 1, progress.target};
     return true;
 }
 
@@ -106,13 +91,18 @@ void install_newest() {
     const std::string& version = newest.version;
     if (!ver_newer(version, APP_VERSION)) return set_update("idle", "Already up to date", 100);
     if (!newest.package) throw ValueError("no package for this install type");
-    report([&](Progress& now) { now.target = version; });
+    {
+        const std::lock_guard lock(progress_lock);
+        progress.target = version;
+    }
     check_place();
 
-    set_update("downloading", format("Downloading v%s…", version), 5);
-    const Spool package = download_package(newest.package->url, [](uint64_t bytes) {
-        report([&](Progress& now) { now.pct = int(std::min<uint64_t>(70, 5 + (bytes >> 20))); });
-    });
+    const auto tell = [&](uint64_t bytes) {
+        const int pct = int(std::min<uint64_t>(70, 5 + (bytes >> 20)));
+        set_update("downloading", format("Downloading v%s…", version), pct);
+    };
+    tell(0);
+    const Spool package = download_package(newest.package->url, tell);
     set_update("verifying", "Verifying package…", 75);
     check_digest(package, newest.package->sha256);
     remove_tree(staging_folder());  // left by a power cut
