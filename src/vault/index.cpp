@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <map>
 
 #include "accounts/users.h"
 #include "core/texts.h"
@@ -38,15 +37,6 @@ Folder folder_of(const std::string& user) {
             user, path);
         throw OsError(ENOMEDIUM, path);
     }
-}
-
-std::unique_lock<std::mutex> lock_of(const std::string& user) {
-    static std::mutex table_lock;
-    static auto& locks = *new std::map<std::string, std::mutex>;
-    std::unique_lock table(table_lock);
-    std::mutex& own = locks[user];
-    table.unlock();
-    return std::unique_lock(own);
 }
 
 json_object index_for_user(const Vault& vault, const Key& key, bool or_its_copy) {
@@ -163,7 +153,10 @@ json_object read_index(const Vault& vault, const std::string& name, const Key& k
     return index.get_object();
 }
 
-VaultLock::VaultLock() : lock_(lock_of(session().text("user"))) {}
+VaultLock::VaultLock() {
+    static auto& users = *new Turns;
+    turn_ = std::make_unique<Turn>(users, session().text("user"));
+}
 
 std::optional<OpenVault> OpenVault::unlocked() {
     VaultLock lock;

@@ -11,13 +11,14 @@
 // to the files, no passphrase would open them any more.
 #pragma once
 
-#include <mutex>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "platform/folder.h"
 #include "platform/json.h"
+#include "platform/turns.h"
 #include "vault/blob.h"
 
 namespace zarn::vault {
@@ -67,7 +68,7 @@ class VaultLock {
     VaultLock();
 
   private:
-    std::unique_lock<std::mutex> lock_;
+    std::unique_ptr<Turn> turn_;
 };
 
 // Held and open: what storing and deleting need. Its key is the one that counts under the lock; the
