@@ -56,8 +56,9 @@ void check_picture(const std::string& content, const std::string& file) {
     if (!good) throw ValueError(format("%s can't be shown: %s", base_name(file), reason));
 }
 
-float part_of(uint32_t colour, int shift) {
-    return float((colour >> shift) & 255) / 255;
+void set_colour(HPDF_Page page, decltype(HPDF_Page_SetRGBFill) of, uint32_t colour) {
+    const auto part = [&](int shift) { return float((colour >> shift) & 255) / 255; };
+    of(page, part(16), part(8), part(0));
 }
 
 }  // namespace
@@ -145,8 +146,7 @@ double Canvas::width_of(std::string_view text, const Ink& ink) const {
 
 void Canvas::text(double x, double y, std::string_view text, const Ink& ink) {
     HPDF_Page page = impl_->page;
-    HPDF_Page_SetRGBFill(page, part_of(ink.colour, 16), part_of(ink.colour, 8),
-                         part_of(ink.colour, 0));
+    set_colour(page, HPDF_Page_SetRGBFill, ink.colour);
     HPDF_Page_BeginText(page);
     HPDF_Page_SetFontAndSize(page, impl_->font(ink.face), float(ink.size));
     HPDF_Page_TextOut(page, float(x), float(y), impl_->coded(text, ink.face).c_str());
@@ -154,14 +154,13 @@ void Canvas::text(double x, double y, std::string_view text, const Ink& ink) {
 }
 
 void Canvas::box(double x, double y, double width, double height, uint32_t colour) {
-    HPDF_Page_SetRGBFill(impl_->page, part_of(colour, 16), part_of(colour, 8), part_of(colour, 0));
+    set_colour(impl_->page, HPDF_Page_SetRGBFill, colour);
     HPDF_Page_Rectangle(impl_->page, float(x), float(y), float(width), float(height));
     HPDF_Page_Fill(impl_->page);
 }
 
 void Canvas::line(double x1, double x2, double y, double thickness, uint32_t colour) {
-    HPDF_Page_SetRGBStroke(impl_->page, part_of(colour, 16), part_of(colour, 8),
-                           part_of(colour, 0));
+    set_colour(impl_->page, HPDF_Page_SetRGBStroke, colour);
     HPDF_Page_SetLineWidth(impl_->page, float(thickness));
     HPDF_Page_MoveTo(impl_->page, float(x1), float(y));
     HPDF_Page_LineTo(impl_->page, float(x2), float(y));
