@@ -18,7 +18,6 @@
 #include "host/firewall.h"
 #include "host/network.h"
 #include "media/cast.h"
-#include "media/player.h"
 #include "media/relay.h"
 #include "media/serve.h"
 #include "media/streaming.h"
@@ -49,7 +48,6 @@
 #include "web/security_headers.h"
 #include "web/sessions.h"
 #include "web/sign_in.h"
-#include "web/static_files.h"
 
 namespace zarn {
 namespace {

@@ -2,13 +2,25 @@
 
 #include "accounts/users.h"
 #include "accounts/validate.h"
+#include "core/embedded.h"
 #include "core/texts.h"
+#include "platform/crypto.h"
 #include "platform/log.h"
 #include "platform/router.h"
+#include "platform/text.h"
 #include "web/pages.h"
-#include "web/terms.h"
 
 namespace zarn::web {
+
+std::string_view terms_text(std::string_view lang) {
+    return embedded(lang == "ro" ? "web/templates/TERMS_RO.html" : "web/templates/TERMS_EN.html");
+}
+
+const std::string& terms_version() {
+    static const std::string version =
+        hex(sha256(std::string(terms_text("en")) + std::string(terms_text("ro")))).substr(0, 12);
+    return version;
+}
 
 Response terms() {
     const std::string user = session().text("user");

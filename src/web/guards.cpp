@@ -8,8 +8,8 @@
 #include "platform/router.h"
 #include "platform/text.h"
 #include "web/errors.h"
+#include "web/first_steps.h"
 #include "web/pages.h"
-#include "web/terms.h"
 
 namespace zarn::web {
 namespace {

@@ -9,10 +9,10 @@
 #include "platform/router.h"
 #include "platform/text.h"
 #include "platform/turns.h"
+#include "web/first_steps.h"
 #include "web/guards.h"
 #include "web/login_log.h"
 #include "web/sessions.h"
-#include "web/terms.h"
 
 namespace zarn::web {
 namespace {

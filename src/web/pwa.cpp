@@ -1,5 +1,7 @@
 #include "web/pwa.h"
 
+#include <climits>
+
 #include "core/constants.h"
 #include "web/globals.h"
 
@@ -39,6 +41,15 @@ Response service_worker() {
     response.headers.set("Cache-Control",
                          "no-cache");  // a new version is noticed at the next check
     return response;
+}
+
+Response static_file(const std::string& filename) {
+    if (filename.find('\0') != filename.npos || filename.size() >= PATH_MAX) fail(404);
+    const std::string folder = real_path(join_path(INSTALL_DIR, "static"));
+    const std::string path = real_path(join_path(folder, filename));
+    if (!is_within(path, folder) || !is_file(path)) fail(404);
+    // Kept by the browser but asked for again with its tag: a new version's scripts count at once.
+    return send_file(path, {.max_age = 0});
 }
 
 }  // namespace zarn::web

@@ -18,11 +18,11 @@
 #include "routes.h"
 #include "support/panel.h"
 #include "web/answers.h"
+#include "web/first_steps.h"
 #include "web/globals.h"
 #include "web/hooks.h"
 #include "web/icons.h"
 #include "web/sessions.h"
-#include "web/terms.h"
 
 namespace zarn {
 namespace {

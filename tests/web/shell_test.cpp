@@ -5,9 +5,9 @@
 #include "platform/router.h"
 #include "routes.h"
 #include "web/errors.h"
+#include "web/first_steps.h"
 #include "web/globals.h"
 #include "web/pages.h"
-#include "web/terms.h"
 
 namespace zarn {
 namespace {
