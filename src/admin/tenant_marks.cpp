@@ -46,9 +46,7 @@ std::string id_in(const json& mark) {
 }
 
 bool was_deleted(const json& mark) {
-    const json deleted = CONFIG.get("tenants_deleted");
-    const auto list = deleted.if_array();
-    return list && std::ranges::find(*list, json(id_in(mark))) != list->end();
+    return std::ranges::count(CONFIG.texts("tenants_deleted"), id_in(mark));
 }
 
 // Not by the time: the clock may have been wrong for either.

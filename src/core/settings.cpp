@@ -40,6 +40,13 @@ std::string Settings::text(Setting setting) const {
     return text_of(get(setting));
 }
 
+std::vector<std::string> Settings::texts(Setting setting) const {
+    std::vector<std::string> all;
+    if (const json list = get(setting); list.is_array())
+        for (const json& item : list.get_array()) all.push_back(text_of(item));
+    return all;
+}
+
 bool Settings::on(Setting setting) const {
     const auto all = snapshot();
     const json* value = all->if_contains(setting->key);

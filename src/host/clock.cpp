@@ -164,12 +164,10 @@ void set_ntp_servers(const std::vector<std::string>& hosts) {
 }
 
 void apply_ntp_servers_at_boot() {
-    const json stored = CONFIG.get("ntp_servers");
-    if (!stored.is_array() || stored.get_array().empty()) return;
+    const auto hosts = CONFIG.texts("ntp_servers");
+    if (hosts.empty()) return;
     const bool ours = exists(NTP_CONF) && read_file(NTP_CONF).starts_with(NTP_HEADER);
     if (!ours && exists(FORMER_CONF)) return;  // the host's administrator has written his own since
-    std::vector<std::string> hosts;
-    for (const json& host : stored.get_array()) hosts.push_back(text_of(host));
     if (hosts == current_ntp_servers()) return;
     log_warning("ntp: applying the time servers of the settings");
     set_ntp_servers(hosts);

@@ -219,11 +219,8 @@ bool follow_settings() {
 }  // namespace
 
 List fw_list() {
-    List list;
-    const json stored = CONFIG.get("fw_allow");
-    if (!stored.is_array()) return list;
-    for (const json& entry : stored.get_array()) list.push_back(text_of(entry));
-    if (was_made_elsewhere())
+    List list = CONFIG.texts("fw_allow");
+    if (CONFIG.has("fw_allow") && was_made_elsewhere())
         for (const char* nobody_from_outside :
              {"10.0.0.0/8", "172.16.0.0/12", "192.168.0.0/16", "fc00::/7", "fe80::/10"})
             list.push_back(nobody_from_outside);

@@ -20,12 +20,6 @@ const std::vector<Repair>& all_repairs() {  // in the order in which they run
     return repairs;
 }
 
-bool is_done(const std::string& id) {
-    const json done = CONFIG.get("repairs_done");
-    const auto ids = done.if_array();
-    return ids && std::ranges::find(*ids, json(id)) != ids->end();
-}
-
 void remember(const std::string& id) {
     save_config([&](json_object& all) {
         json& done = all["repairs_done"];
@@ -38,7 +32,7 @@ void remember(const std::string& id) {
 
 void run_pending_repairs(const std::vector<Repair>& repairs) {
     for (const Repair& repair : repairs) {
-        if (is_done(repair.id)) continue;
+        if (std::ranges::count(CONFIG.texts("repairs_done"), repair.id)) continue;
         try {
             repair.run();
         } catch (const std::exception& error) {
