@@ -23,8 +23,6 @@ Response index() {
         admin ? std::nullopt : storage::apply_quota_enforcement(me, storage::A_MOMENT);
     const bool suspended = quota && quota->suspended;
     const storage::Owners owners;
-    json_array my_visits = newest_visits(LOGIN_LOG_MAX, me);
-    my_visits.resize(std::min<size_t>(my_visits.size(), 8));
     const auto for_admin = [&](std::vector<std::string> (*names)()) {
         return admin ? boost::json::value_from(names()) : json_array();
     };
@@ -41,7 +39,7 @@ Response index() {
                       {"ftp_down", admin && !accounts::ftp_is_running()},
                       {"old_cert", admin && !host::visitors_get_stored_cert()},
                       {"away", !admin && storage::is_away(storage::jail_root())},
-                      {"mylog", my_visits},
+                      {"mylog", newest_visits(LOGIN_LOG_MAX, me, 8)},
                       {"ftp_suspended", suspended},
                       {"quota_line", suspended ? storage::quota_line(*quota, current_lang()) : ""},
                       {"vault_alert", for_admin(storage::quota_vault_alert)},

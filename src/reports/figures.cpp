@@ -137,10 +137,10 @@ json_array by_browser(const json_array& events) {
 
 }  // namespace
 
-json_array newest_visits(size_t records, const std::string& user) {
+json_array newest_visits(size_t records, const std::string& user, size_t most) {
     const json_array log = web::load_login_log();
     json_array rows;
-    for (size_t i = 0; i < std::min(records, log.size()); i++) {
+    for (size_t i = 0; i < std::min(records, log.size()) && rows.size() < most; i++) {
         const json& event = log[log.size() - 1 - i];
         if (web::is_local_ip(text_of(event.at("ip")))) continue;
         if (!user.empty() && text_of(event.at("user")) != user) continue;

@@ -19,6 +19,6 @@ json_object reports_data();
 
 // The sign-ins and changes of address among the newest records, of one user or of all, as tables show
 // them: user ts ip device. Those from the box itself are left out.
-json_array newest_visits(size_t records, const std::string& user = "");
+json_array newest_visits(size_t records, const std::string& user = "", size_t most = SIZE_MAX);
 
 }  // namespace zarn::reports
