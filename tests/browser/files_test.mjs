@@ -202,8 +202,9 @@ panelTest("on a phone a row's buttons wait in a sheet, which \"Back\" closes", s
     await page.locator(".flash.ok", { hasText: name }).waitFor();
   }
   assert.deepEqual(readdirSync(home), ["three.txt"]);
-  await open("three.txt");
-  await page.mouse.click(200, 100);  // beside it
+  await page.locator("tr:has(a[title='three.txt']) .more").dblclick();
+  await buttons.waitFor();
+  await page.locator("#files .open").click({ position: { x: 5, y: 5 } });  // beside it
   await buttons.waitFor({ state: "detached" });
   assert.equal(page.url(), `${panel.url}/browse/`);
 });
