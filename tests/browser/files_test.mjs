@@ -172,8 +172,8 @@ panelTest("files are looked at, selected and deleted under any name", settings, 
 });
 
 panelTest("on a phone a row's buttons wait in a sheet, which \"Back\" closes", settings, async (panel) => {
-  const home = join(panel.storage, "alice");
-  fill(home, { "one.txt": "1", "two.txt": "2", "three.txt": "3" });
+  const home = join(panel.storage, "alice"), long = "x".repeat(200);
+  fill(home, { "one.txt": "1", "two.txt": "2", "three.txt": "3", [long]: "4" });
   const page = await panel.open("/", { user: "alice", width: 390, hasTouch: true });
   await page.goto("/browse/");
   const buttons = page.locator("#files .open .actions");
@@ -190,9 +190,10 @@ panelTest("on a phone a row's buttons wait in a sheet, which \"Back\" closes", s
   // Closing it stops nothing that its buttons do.
   await open("one.txt");
   await Promise.all([page.waitForEvent("download"), buttons.locator(".a-get").tap()]);
-  await open("one.txt");
+  await open(long);
   await buttons.locator(".a-link").tap();
   await page.locator("#dlbox.show").waitFor();
+  await panel.picture(page, "files-link-long");
   await page.goBack();
   assert.equal(await page.locator("#dlbox.show").count(), 0);
   page.on("dialog", (dialog) => dialog.accept());
@@ -201,9 +202,10 @@ panelTest("on a phone a row's buttons wait in a sheet, which \"Back\" closes", s
     await buttons.locator(".a-del").tap();
     await page.locator(".flash.ok", { hasText: name }).waitFor();
   }
-  assert.deepEqual(readdirSync(home), ["three.txt"]);
-  await open("three.txt");
-  await page.mouse.click(200, 100);  // beside it
+  assert.deepEqual(readdirSync(home), ["three.txt", long]);
+  await page.locator("tr:has(a[title='three.txt']) .more").dblclick();
+  await buttons.waitFor();
+  await page.locator("#files .open").click({ position: { x: 5, y: 5 } });  // beside it
   await buttons.waitFor({ state: "detached" });
   assert.equal(page.url(), `${panel.url}/browse/`);
 });

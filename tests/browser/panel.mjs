@@ -183,7 +183,8 @@ export async function startPanel(settings, { fill = () => {}, root: system = "/"
       const before = page.viewportSize();
       for (const width of [390, 1280]) {
         await page.setViewportSize({ width, height: 900 });
-        const needed = await page.evaluate(() => document.documentElement.scrollWidth);
+        const needed = await page.locator("html, .show > .card").evaluateAll((parts) =>
+          Math.max(...parts.map((part) => part.scrollWidth - part.clientWidth + innerWidth)));
         if (needed > width) complaints.push(`${name} needs ${needed} of ${width} pixels`);
         const stuck = await page.locator(":is(form, table) + p:visible").evaluateAll((texts) => texts.filter((text) =>
           text.getBoundingClientRect().top - text.previousElementSibling.getBoundingClientRect().bottom < 8).map((text) => text.textContent));

@@ -144,9 +144,9 @@ panelTest("on a phone the menu is a drawer, for fingers and for the keyboard", a
   await page.keyboard.press("Enter");
   await settled(true);
   assert.equal(await page.evaluate(() => document.activeElement.closest("nav")?.id), "sb");
-  await page.mouse.click(380, 400);
+  await page.click("#navov", { position: { x: 380, y: 400 } });
   await settled(false);
-  await page.click("#burger");
+  await page.dblclick("#burger");  // the second click is too much, and no answer
   await settled(true);
   await page.goBack();
   await settled(false);

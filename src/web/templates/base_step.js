@@ -12,6 +12,9 @@ const stepBack = () => {
 const comeAbove = (what, leave) => {
   above.set(what, leave);
   if (history.state !== OPEN) history.pushState(OPEN, "");
+  // The second of two quick clicks is no answer, and doesn't close it either.
+  document.body.style.pointerEvents = "none";
+  setTimeout(() => { document.body.style.pointerEvents = ""; }, 300);
 };
 const closeAbove = (what) => {
   const leave = above.get(what);

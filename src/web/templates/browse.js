@@ -129,7 +129,7 @@ const openSheet = (row) => {
   comeAbove(row, () => show(false));
 };
 
-document.addEventListener("click", (event) => {
+document.body.addEventListener("click", (event) => {
   const button = event.target.closest("#files .actions button"), row = button?.closest("tr");
   const opened = rows.querySelector("tr.open");
   if (opened) closeAbove(opened);  // a dialog gives the focus back to what is in sight

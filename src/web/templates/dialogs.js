@@ -20,9 +20,6 @@ const openBox = (box) => {
     box.setAttribute(name, value);
   box.classList.add("show");
   box.focus();
-  // The second of two quick clicks is no answer, and doesn't close it either.
-  box.style.pointerEvents = "none";
-  setTimeout(() => { box.style.pointerEvents = ""; }, 500);
 };
 let pressed = null;  // a text that is marked with the mouse may end beside the box
 document.addEventListener("pointerdown", ({ target }) => { pressed = target; });

@@ -29,7 +29,7 @@ const openPassword = ({ currentTarget }) => {
   pwError.hidden = true;
   $("#pwremove").hidden = !("haspw" in link.dataset);
   openBox(pwBox);
-  setTimeout(() => pwForm.elements.pw.focus(), 30);
+  pwForm.elements.pw.focus();
 };
 
 for (const button of document.querySelectorAll(".a-pw")) button.addEventListener("click", openPassword);
