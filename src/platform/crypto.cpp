@@ -5,38 +5,14 @@
 #include <openssl/evp.h>
 #include <openssl/hmac.h>
 
-#include <condition_variable>
 #include <limits>
-#include <mutex>
 
 #include "platform/errors.h"
 #include "platform/text.h"
+#include "platform/turns.h"
 
 namespace zarn {
 namespace {
-
-// Few at once, for their memory, and in the order in which they came: on a busy machine somebody
-// would otherwise be overtaken for minutes.
-class ScryptTurn {
-  public:
-    ScryptTurn() {
-        constexpr uint64_t AT_ONCE = 4;
-        std::unique_lock hold(lock);
-        const uint64_t number = arrived++;
-        changed.wait(hold, [&] { return number < finished + AT_ONCE; });
-    }
-    ~ScryptTurn() {
-        std::lock_guard hold(lock);
-        finished++;
-        changed.notify_all();
-    }
-    ScryptTurn(const ScryptTurn&) = delete;
-
-  private:
-    static inline std::mutex lock;
-    static inline std::condition_variable changed;
-    static inline uint64_t arrived = 0, finished = 0;
-};
 
 const unsigned char* bytes(std::string_view text) {
     return reinterpret_cast<const unsigned char*>(text.data());
@@ -147,7 +123,8 @@ std::string scrypt(std::string_view password, std::string_view salt, const Scryp
                   __builtin_mul_overflow(most, uint64_t(132), &most)))
         throw ValueError("scrypt: costs out of range");
     std::string key(length, '\0');
-    const ScryptTurn turn;
+    static auto& turns = *new Turns{.most = 4};  // for their memory
+    const Turn turn(turns, "");
     // A limit of 0 would mean OpenSSL's own.
     if (!most ||
         !accepted(EVP_PBE_scrypt(password.data(), password.size(), bytes(salt), salt.size(), cost.n,
