@@ -2,10 +2,8 @@
 
 #include <cxxabi.h>
 #include <fcntl.h>
-#include <unistd.h>
 
 #include <atomic>
-#include <cerrno>
 #include <cstdlib>
 #include <mutex>
 
@@ -43,14 +41,11 @@ const char* level_name(LogLevel level) {
     return level == LogLevel::info ? "INFO" : level == LogLevel::warning ? "WARNING" : "ERROR";
 }
 
-bool write_line(int fd, std::string_view line) {
-    while (!line.empty()) {
-        auto written = ::write(fd, line.data(), line.size());
-        if (written < 0 && errno == EINTR) continue;
-        if (written <= 0) return false;
-        line.remove_prefix(size_t(written));
-    }
+bool write_line(int fd, std::string_view line) try {
+    write_all(fd, line);
     return true;
+} catch (const OsError&) {
+    return false;
 }
 
 }  // namespace
