@@ -294,6 +294,13 @@ double real_of(const json& value, double fallback) {
     return fallback;
 }
 
+std::vector<std::string> texts_in(const json& list) {
+    std::vector<std::string> texts;
+    if (const auto items = list.if_array())
+        for (const json& item : *items) texts.push_back(text_of(item));
+    return texts;
+}
+
 bool remove_member(json_object& object, std::string_view key) {
     auto found = object.find(key);
     if (found == object.end()) return false;

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace zarn {
 
@@ -35,6 +36,7 @@ const json& member(const json_object& object, std::string_view key);
 std::string text_of(const json& value, std::string_view fallback = "");
 int64_t int_of(const json& value, int64_t fallback = 0);
 double real_of(const json& value, double fallback = 0);
+std::vector<std::string> texts_in(const json& list);  // none in what is no list
 
 // Removes a member without disturbing the order of the others. True when it was there.
 bool remove_member(json_object& object, std::string_view key);

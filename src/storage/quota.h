@@ -4,7 +4,6 @@
 // Lock order: the quota lock, then the settings.
 #pragma once
 
-#include <cstdint>
 #include <functional>
 #include <optional>
 #include <string>
