@@ -289,11 +289,12 @@ TEST_F(Accounts, EveryTenantHasAGroup) {
     account("alpha", "shared");
     account("mine", "alice/mine");
     EXPECT_EQ(storage::storage_group(storage::Owners(), at("alice/x")),
-              "ftpbackup");  // its group isn't there yet
+              storage::group_id("ftpbackup"));  // its group isn't there yet
     EXPECT_EQ(storage::migrate_tenant_groups(), 3);
     EXPECT_EQ(storage::acct_group("zeta"), "tg-alpha");
     EXPECT_EQ(storage::acct_group("mine"), "tg-alice");
-    EXPECT_EQ(storage::storage_group(storage::Owners(), at("alice/x")), "tg-alice");
+    EXPECT_EQ(storage::storage_group(storage::Owners(), at("alice/x")),
+              storage::group_id("tg-alice"));
     EXPECT_EQ(storage::migrate_tenant_groups(), 0);
 }
 
