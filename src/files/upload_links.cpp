@@ -1,6 +1,5 @@
 #include "files/upload_links.h"
 
-#include <algorithm>
 #include <cmath>
 #include <mutex>
 #include <set>

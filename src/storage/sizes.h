@@ -2,7 +2,6 @@
 // followed.
 #pragma once
 
-#include <cstdint>
 #include <optional>
 #include <string>
 #include <vector>
