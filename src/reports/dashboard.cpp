@@ -53,7 +53,7 @@ Response index() {
                  {"folders", storage::list_folders(owners)},
                  {"MOST_FOLDERS", storage::MOST_FOLDERS},
                  {"folder_tree", storage::list_folder_tree()},
-                 {"mount", storage::storage_usage("", me)},
+                 {"mount", storage::storage_usage(storage::jail_root(), me)},
                  {"missing_disks", names_of(admin ? storage::missing_places() : Names())},
                  {"linked_homes", names_of(admin ? storage::linked_homes() : Names())},
                  {"closed_disks", names_of(admin ? storage::read_only_disks() : Names())},

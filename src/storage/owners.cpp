@@ -17,7 +17,6 @@
 #include "platform/threads.h"
 #include "platform/turns.h"
 #include "storage/host_users.h"
-#include "storage/paths.h"
 #include "storage/usage.h"
 
 namespace zarn::storage {
@@ -222,11 +221,7 @@ std::vector<std::string> Owners::accounts_under(const std::string& path) const {
     return names;
 }
 
-bool Owners::account_in_jail(std::string_view username) const {
-    return account_in_jail_of(username, jail_root());
-}
-
-bool Owners::account_in_jail_of(std::string_view username, const std::string& root) const {
+bool Owners::account_in_jail(std::string_view username, const std::string& root) const {
     if (auto listed = account(username))
         return listed->has_unix_user && is_within(listed->real_home, root);
     const auto other = host_user(std::string(username));

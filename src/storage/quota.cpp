@@ -260,8 +260,7 @@ int quota_grace_days() {
     return int(CONFIG.bounded("quota_grace_days"));
 }
 
-json_object storage_usage(const std::string& wanted_root, const std::string& user) {
-    const std::string root = wanted_root.empty() ? jail_root() : wanted_root;
+json_object storage_usage(const std::string& root, const std::string& user) {
     const Room quota = user_quota_bytes(user);
     const bool capped(quota);
     std::optional<Room> stored;

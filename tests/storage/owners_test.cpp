@@ -104,8 +104,8 @@ TEST_F(Accounts, TheNearestHomeOwnsAPath) {
     EXPECT_EQ(owners.accounts_under(at("alice/backups/laptop")), std::vector<std::string>());
     EXPECT_TRUE(owners.is_account_root(at("link")));
     EXPECT_EQ(owners.tenant_ftp_accounts("alice"), (std::vector<std::string>{"outer", "inner"}));
-    EXPECT_FALSE(owners.account_in_jail_of("beside", at("alice")));
-    EXPECT_FALSE(owners.account_in_jail_of("root", STORAGE_ROOT));
+    EXPECT_FALSE(owners.account_in_jail("beside", at("alice")));
+    EXPECT_FALSE(owners.account_in_jail("root", STORAGE_ROOT));
 }
 
 TEST_F(Accounts, AFileWithSeveralNamesKeepsItsOwner) {
