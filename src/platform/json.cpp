@@ -5,7 +5,7 @@
 #include <cmath>
 #include <limits>
 
-#include "platform/errors.h"
+#include "platform/files.h"
 #include "platform/text.h"
 
 namespace zarn {
@@ -247,6 +247,14 @@ const json MISSING;
 
 json parse_json(std::string_view text, size_t most) {
     return Reader(text, most).whole();
+}
+
+json read_json(const std::string& path) try {
+    return parse_json(read_file(path));
+} catch (const OsError&) {
+    return nullptr;
+} catch (const ValueError&) {
+    return nullptr;
 }
 
 std::string dump_json(const json& value) {

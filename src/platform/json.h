@@ -20,6 +20,9 @@ using json_array = boost::json::array;
 // takes far more memory than the text of it.
 json parse_json(std::string_view text, size_t most = SIZE_MAX);
 
+// What a file holds; null for one that is missing or broken.
+json read_json(const std::string& path);
+
 // The stored form: ", " and ": " between items, non-ASCII as \u escapes, the shortest digits that
 // read back. Bytes that aren't UTF-8 become U+FFFD. Throws nothing.
 std::string dump_json(const json& value);
