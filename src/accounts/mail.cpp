@@ -14,7 +14,6 @@ namespace zarn::accounts {
 namespace {
 
 constexpr const char* DEFAULT_SENDER = "zarnstorage@localhost";
-constexpr int DEFAULT_PORT = 587;
 constexpr const char* LOGO_ID = "zarnlogo";
 
 // A template of its own set: mails are also written on threads that answer no request.
@@ -30,7 +29,6 @@ std::string render_mail(const json_object& values) {
 
 SmtpServer server_of(const json& record) {
     SmtpServer server{.host = text_of(member(record, "host")),
-                      .port = DEFAULT_PORT,
                       .user = text_of(member(record, "user")),
                       .password = text_of(member(record, "pass"))};
     if (auto& port = member(record, "port"); truthy(port)) {

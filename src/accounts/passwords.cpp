@@ -16,20 +16,6 @@ namespace {
 constexpr ScryptCost COST{.n = ZARN_KEY_COST};  // of the build
 constexpr size_t KEY_LENGTH = 64;
 
-struct StoredHash {
-    std::vector<std::string> method;  // at its colons
-    std::string salt, digest;
-};
-
-std::optional<StoredHash> split_hash(std::string_view stored) {
-    size_t first = stored.find('$'),
-           second = first == stored.npos ? first : stored.find('$', first + 1);
-    if (second == stored.npos) return {};
-    return StoredHash{split(stored.substr(0, first), ":"),
-                      std::string(stored.substr(first + 1, second - first - 1)),
-                      std::string(stored.substr(second + 1))};
-}
-
 // Nothing for costs that aren't numbers.
 std::optional<ScryptCost> cost_of(const std::vector<std::string>& method) {
     if (method.size() != 4) return {};
@@ -55,18 +41,17 @@ std::string new_salt() {
 }
 
 // The older forms. What they can't read is an error and no wrong password.
-bool check_other(const StoredHash& stored, std::string_view password) {
-    auto& method = stored.method;
+bool check_other(const std::vector<std::string>& method, std::string_view salt,
+                 std::string_view digest, std::string_view password) {
     if (method[0] == "scrypt" && method.size() == 1)
-        return same_secret(derive(password, stored.salt, {}), stored.digest);
+        return same_secret(derive(password, salt, {}), digest);
     if (method[0] != "pbkdf2" || method.size() > 3)
         throw ValueError("unknown kind of password hash: " + join(method, ":"));
     std::string hash_name = method.size() > 1 ? method[1] : "sha256";
     auto rounds = method.size() > 2 ? parse_int(method[2]) : 1000000;
     if (!rounds || *rounds < 1 || *rounds > UINT32_MAX)
         throw ValueError("bad round count of a password hash");
-    return same_secret(hex(pbkdf2(hash_name, password, stored.salt, uint32_t(*rounds), 0)),
-                       stored.digest);
+    return same_secret(hex(pbkdf2(hash_name, password, salt, uint32_t(*rounds))), digest);
 }
 
 }  // namespace
@@ -80,14 +65,15 @@ std::string generate_password_hash(std::string_view password) {
 }
 
 bool check_pw(std::string_view stored, std::string_view password) {
-    if (stored.empty()) return false;
-    auto hash = split_hash(stored);
-    if (!hash) return false;
-    if (!stored.starts_with("scrypt:")) return check_other(*hash, password);
-    auto cost = cost_of(hash->method);
+    const auto parts = split(stored, "$");
+    if (parts.size() != 3) return false;
+    const std::string &salt = parts[1], &digest = parts[2];
+    const auto method = split(parts[0], ":");
+    if (!stored.starts_with("scrypt:")) return check_other(method, salt, digest, password);
+    auto cost = cost_of(method);
     if (!cost) return false;
     try {
-        return same_secret(derive(password, hash->salt, *cost), hash->digest);
+        return same_secret(derive(password, salt, *cost), digest);
     } catch (const ValueError&) {
         return false;  // costs that scrypt refuses
     }

@@ -18,16 +18,13 @@ inline constexpr TextSet RESERVED_ACCOUNTS{
 
 constexpr int MIN_PASSWORD_LEN = 8;
 
-bool valid_username(
-    std::string_view name);                // ^[a-z_][a-z0-9_-]{0,31}$, of tenants and FTP accounts
-bool valid_folder(std::string_view name);  // ^[A-Za-z0-9][A-Za-z0-9 ._-]{0,63}$
+bool valid_username(std::string_view name);     // ^[a-z_][a-z0-9_-]{0,31}$: tenants, FTP accounts
+bool valid_folder(std::string_view name);       // ^[A-Za-z0-9][A-Za-z0-9 ._-]{0,63}$
 bool valid_folder_path(std::string_view path);  // up to 8 of them; never climbs
 bool valid_job_name(std::string_view name);     // ^[A-Za-z0-9][A-Za-z0-9 ._-]{0,47}$
 bool is_datastore_name(std::string_view name);  // ^datastore(\d+)$
-bool is_hostname(
-    std::string_view text);  // labels and dots, 253 characters, a last label of letters
-bool is_email(
-    std::string_view text);  // one "@", a dot inside the domain; no blanks, quotes, <, >, =
+bool is_hostname(std::string_view text);        // labels and dots, 253 characters, ends in letters
+bool is_email(std::string_view text);  // one "@", a dot in the domain; no blanks, quotes, <, >, =
 bool valid_email(std::string_view address);  // the same with blanks around it
 bool valid_password(std::string_view password);
 std::optional<std::string> password_policy_error(std::string_view password);

@@ -46,7 +46,7 @@ std::string id_in(const json& mark) {
 }
 
 bool was_deleted(const json& mark) {
-    return std::ranges::count(CONFIG.texts("tenants_deleted"), id_in(mark));
+    return std::ranges::count(texts_in(CONFIG.get("tenants_deleted")), id_in(mark));
 }
 
 // Not by the time: the clock may have been wrong for either.

@@ -18,16 +18,6 @@ json_object first_settings() {
     return std::move(all.get_object());
 }
 
-// History and tokens are worth having, but no reason not to start.
-json read_if_possible(const std::string& path) {
-    try {
-        return parse_json(read_file(path));
-    } catch (const OsError&) {
-    } catch (const ValueError&) {
-    }
-    return nullptr;
-}
-
 SqlValue field(const json& record, std::string_view name) {
     const json& value = member(record, name);
     return value.is_structured() ? SqlValue(dump_json(value)) : SqlValue(value);
@@ -66,8 +56,8 @@ void migrate_json_to_db() {
     if (seeded || !exists(CONFIG_FILE)) return;
 
     json_object settings = first_settings();
-    json events = read_if_possible(LOGIN_LOG_FILE);
-    json tokens = read_if_possible(CAST_TOKENS_FILE);
+    // History and tokens are worth having, but no reason not to start.
+    json events = read_json(LOGIN_LOG_FILE), tokens = read_json(CAST_TOKENS_FILE);
     db([&](Db& d) {
         write_settings(d, settings);
         import_login_log(d, events);

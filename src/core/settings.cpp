@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
-#include <sys/stat.h>
 
 #include <cmath>
 
@@ -38,13 +37,6 @@ json Settings::get(Setting setting) const {
 
 std::string Settings::text(Setting setting) const {
     return text_of(get(setting));
-}
-
-std::vector<std::string> Settings::texts(Setting setting) const {
-    std::vector<std::string> all;
-    if (const json list = get(setting); list.is_array())
-        for (const json& item : list.get_array()) all.push_back(text_of(item));
-    return all;
 }
 
 bool Settings::on(Setting setting) const {

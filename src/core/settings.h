@@ -45,10 +45,9 @@ class Settings {
     using Snapshot = std::shared_ptr<const json_object>;
     Snapshot snapshot() const;
 
-    json get(Setting setting) const;                        // as it is stored; null where it isn't
-    std::string text(Setting setting) const;                // "" for what is no text
-    std::vector<std::string> texts(Setting setting) const;  // of a list; none for all else
-    bool on(Setting setting) const;                         // the truth of the value
+    json get(Setting setting) const;          // as it is stored; null where it isn't
+    std::string text(Setting setting) const;  // "" for what is no text
+    bool on(Setting setting) const;           // the truth of the value
     // Also one that was stored as text, and the usual one for 0 and for what is no number.
     double number(Setting setting) const;
     double bounded(Setting setting) const;  // the same within its bounds

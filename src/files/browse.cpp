@@ -6,29 +6,18 @@
 #include "files/deletes.h"
 #include "files/listing.h"
 #include "files/search.h"
+#include "files/sent_paths.h"
 #include "files/upload_links.h"
 #include "platform/files.h"
 #include "platform/text.h"
 #include "storage/datastores.h"
 #include "storage/folders.h"
 #include "storage/path_tokens.h"
-#include "storage/paths.h"
 #include "web/large_answers.h"
 #include "web/pages.h"
 
 namespace zarn::files {
 namespace {
-
-std::string asked_folder(const std::string& subpath) {
-    const std::string token = request().query.get("t");
-    try {
-        const std::string folder =
-            storage::safe_subpath(token.empty() ? subpath : storage::detok(token));
-        if (is_folder(folder)) return folder;
-    } catch (const ValueError&) {
-    }
-    fail(404);
-}
 
 // The way from the user's top folder down to this one.
 json_array crumbs_of(const std::string& relative) {
@@ -45,7 +34,8 @@ json_array crumbs_of(const std::string& relative) {
 }  // namespace
 
 Response browse(const std::string& subpath) {
-    const std::string folder = asked_folder(subpath), relative = storage::rel_path(folder);
+    const std::string folder = linked_place(subpath), relative = storage::rel_path(folder);
+    if (!is_folder(folder)) fail(404);
     const std::string parent = parent_path(relative), query = trim(request().query.get("q"));
 
     // The page of a large folder takes hundreds of megabytes.

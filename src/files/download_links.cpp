@@ -7,6 +7,7 @@
 #include "core/settings.h"
 #include "core/show.h"
 #include "files/guest_url.h"
+#include "files/sent_paths.h"
 #include "platform/clock.h"
 #include "platform/crypto.h"
 #include "platform/text.h"
@@ -65,14 +66,7 @@ json dl_hours_display() {
 }
 
 Response download(const std::string& subpath) {
-    const std::string token = request().query.get("t");
-    std::string path;
-    try {
-        path = storage::safe_subpath(token.empty() ? subpath : storage::detok(token));
-    } catch (const ValueError&) {
-        fail(404);
-    }
-    return send_download(path);
+    return send_download(linked_place(subpath));
 }
 
 Response make_link() {

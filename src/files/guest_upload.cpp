@@ -3,6 +3,7 @@
 #include "core/show.h"
 #include "files/link_passwords.h"
 #include "files/upload_links.h"
+#include "platform/fixed_texts.h"
 #include "platform/log.h"
 #include "platform/router.h"
 #include "scheduler/jobs.h"
@@ -89,7 +90,7 @@ Response receive(const UploadLink& link, const std::string& first_folder) {
     if (!part || part->filename.empty()) return answer("No file.", 400);
     const std::string name = storage::upload_name(part->filename);
     if (name.empty()) return answer("Bad file name.", 400);
-    if (DANGEROUS_EXTS.contains(lower(split_extension(name).second))) return answer("blocked", 400);
+    if (is_program(name)) return answer("blocked", 400);
 
     // A large file takes hours: the link may have ended, or followed its folder to another place.
     const auto now = upload_link_by_id(link.id, link.emitter);
@@ -110,6 +111,15 @@ Response receive(const UploadLink& link, const std::string& first_folder) {
 }
 
 }  // namespace
+
+bool is_program(std::string_view name) {
+    static constexpr TextSet EXTENSIONS{
+        ".vb",  ".com", ".application", ".psm1", ".jar", ".apk", ".scr", ".scf",   ".chm", ".cmd",
+        ".sct", ".isp", ".appx",        ".cpl",  ".msi", ".jse", ".bat", ".shb",   ".ps1", ".wsf",
+        ".pif", ".adp", ".lnk",         ".reg",  ".wsh", ".dll", ".ins", ".vbs",   ".mst", ".mjs",
+        ".js",  ".ade", ".ws",          ".msc",  ".exe", ".vbe", ".hta", ".gadget"};
+    return EXTENSIONS.contains(lower(split_extension(name).second));
+}
 
 Response up_page(const std::string& secret) {
     const auto link = open_link(secret);

@@ -12,7 +12,6 @@
 #include "media/kinds.h"
 #include "media/subtitles.h"
 #include "media/tokens.h"
-#include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/folder.h"
 #include "platform/router.h"
@@ -189,8 +188,7 @@ std::string shown_size(const struct stat& status) {
 }
 
 std::string shown_mtime(const struct stat& status) {
-    if (!status.st_ino) return "";
-    return local_time(double(status.st_mtim.tv_sec), "%Y-%m-%d %H:%M").value_or("");
+    return status.st_ino ? fmt_ts(status.st_mtim.tv_sec) : "";
 }
 
 }  // namespace zarn::files

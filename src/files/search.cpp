@@ -12,6 +12,7 @@
 #include "platform/folder.h"
 #include "platform/silent_disks.h"
 #include "platform/text.h"
+#include "platform/tree.h"
 #include "storage/path_tokens.h"
 #include "storage/paths.h"
 #include "storage/vault_names.h"
@@ -73,7 +74,7 @@ class Search {
                 return;
             }
             examined_++;
-            const unsigned char type = type_of(file, *entry);
+            const unsigned char type = type_of(file, entry->d_name, entry->d_type);
             if (type == DT_UNKNOWN || type == DT_LNK) continue;
             if (storage::is_hidden(way.empty() ? folder_ : "", name)) continue;
             if (way.empty() && folder_ == STORAGE_ROOT && name.ends_with(storage::VAULT_SUFFIX))
@@ -89,13 +90,6 @@ class Search {
                 walk(next, join_path(way, name), depth + 1);
             }
         }
-    }
-
-    static unsigned char type_of(int folder, const dirent& entry) {
-        if (entry.d_type != DT_UNKNOWN) return entry.d_type;  // some file systems don't tell
-        struct stat status {};
-        if (::fstatat(folder, entry.d_name, &status, AT_SYMLINK_NOFOLLOW) != 0) return DT_UNKNOWN;
-        return IFTODT(status.st_mode);
     }
 
     void add(int folder, const std::string& way, const std::string& name) {

@@ -22,4 +22,13 @@ std::string sent_place(std::string_view field) {
     }
 }
 
+std::string linked_place(const std::string& subpath) {
+    const std::string token = request().query.get("t");
+    try {
+        return storage::safe_subpath(token.empty() ? subpath : storage::detok(token));
+    } catch (const ValueError&) {
+        fail(404);
+    }
+}
+
 }  // namespace zarn::files

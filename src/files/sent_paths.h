@@ -1,4 +1,4 @@
-// Places that a form names by token, as the pages show them.
+// Places that a form or a link names by token, as the pages show them.
 #pragma once
 
 #include <string>
@@ -10,5 +10,7 @@ namespace zarn::files {
 std::string sent_path(std::string_view field);
 // The real path, if the user may touch it.
 std::string sent_place(std::string_view field);
+// The same for a link, whose address holds the path itself wherever that is text.
+std::string linked_place(const std::string& subpath);
 
 }  // namespace zarn::files

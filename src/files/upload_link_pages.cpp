@@ -8,7 +8,6 @@
 #include "files/guest_url.h"
 #include "files/link_passwords.h"
 #include "files/upload_links.h"
-#include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/router.h"
 #include "storage/folders.h"
@@ -34,10 +33,6 @@ int64_t limit(std::string_view name) {
     return std::max<int64_t>(0, parse_int(sent(name)).value_or(0));
 }
 
-std::string shown_time(double ts) {
-    return local_time(ts, "%Y-%m-%d %H:%M").value_or("");
-}
-
 // Relative to the whole storage; "/" for all of it.
 std::string shown_folder(const std::string& path) {
     if (path == STORAGE_ROOT) return "/";
@@ -48,7 +43,7 @@ json_object shown_file(const ReceivedFile& file) {
     return {{"filename", disp(file.filename)},
             {"size_disp", human(double(file.size))},
             {"ip", file.ip},
-            {"ts_disp", shown_time(file.ts)}};
+            {"ts_disp", fmt_ts(file.ts)}};
 }
 
 json_object shown_link(const UploadLink& link, json_array files) {
@@ -58,8 +53,8 @@ json_object shown_link(const UploadLink& link, json_array files) {
             {"label", link.label},
             {"status", link.status()},
             {"has_pw", !link.pw_hash.empty()},
-            {"created_disp", shown_time(link.created)},
-            {"expires_disp", shown_time(link.expires)},
+            {"created_disp", fmt_ts(link.created)},
+            {"expires_disp", fmt_ts(link.expires)},
             {"max_files", link.max_files},
             {"max_bytes_disp", link.limit ? human(link.limit) : ""},
             {"used_files", link.used_files},

@@ -1,6 +1,5 @@
 #include "files/upload_links.h"
 
-#include <algorithm>
 #include <cmath>
 #include <mutex>
 #include <set>
@@ -57,13 +56,10 @@ std::string hash_of(const std::string& password) {
     return clean.empty() ? "" : accounts::generate_password_hash(clean);
 }
 
-std::optional<std::string> or_null(const std::string& text) {
-    if (text.empty()) return {};
-    return text;
-}
-std::optional<int64_t> or_null(int64_t limit) {
-    if (limit <= 0) return {};
-    return limit;
+template <class Value>
+std::optional<Value> or_null(const Value& value) {
+    if (value == Value()) return {};
+    return value;
 }
 
 // Links live for so many hours. When the clock is set, the times of those that were made by it go with

@@ -1,7 +1,5 @@
 #include "files/uploads.h"
 
-#include <algorithm>
-
 #include "core/constants.h"
 #include "platform/log.h"
 #include "platform/text.h"

@@ -33,10 +33,6 @@ std::string name_for(const WebAddress& address, const Headers& headers) {
     return "file_" + hex(random_bytes(4)) + extension;
 }
 
-bool is_dangerous(std::string_view name) {
-    return DANGEROUS_EXTS.contains(lower(split_extension(name).second));
-}
-
 std::string target_folder() {
     std::string relative;
     try {
@@ -57,7 +53,7 @@ std::string fetch_into_folder(const std::string& url) {
     if (!address) throw ValueError("Only http/https image links are supported.");
     if (!is_public_host(address->host)) throw ValueError("That address is not allowed.");
     const char* const FORBIDDEN_TYPE = "That file type isn't allowed for security reasons.";
-    if (is_dangerous(address->name)) throw ValueError(FORBIDDEN_TYPE);
+    if (is_program(address->name)) throw ValueError(FORBIDDEN_TYPE);
     const std::string folder = target_folder();
     if (!is_folder(folder)) throw ValueError("Target folder does not exist.");
     if (storage::is_leaving(folder)) throw ValueError(storage::IS_GOING);
@@ -72,7 +68,7 @@ std::string fetch_into_folder(const std::string& url) {
         need(spool.size + piece.size());
         spool.write(piece);
     });
-    if (is_dangerous(name)) throw ValueError(FORBIDDEN_TYPE);
+    if (is_program(name)) throw ValueError(FORBIDDEN_TYPE);
     if (!storage::stays_in(folder, name)) throw ValueError("Invalid file name.");
     return storage::store(std::move(spool), {.folder = folder, .name = name}).name;
 }

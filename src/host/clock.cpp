@@ -164,7 +164,7 @@ void set_ntp_servers(const std::vector<std::string>& hosts) {
 }
 
 void apply_ntp_servers_at_boot() {
-    const auto hosts = CONFIG.texts("ntp_servers");
+    const auto hosts = texts_in(CONFIG.get("ntp_servers"));
     if (hosts.empty()) return;
     const bool ours = exists(NTP_CONF) && read_file(NTP_CONF).starts_with(NTP_HEADER);
     if (!ours && exists(FORMER_CONF)) return;  // the host's administrator has written his own since

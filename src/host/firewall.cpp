@@ -219,7 +219,7 @@ bool follow_settings() {
 }  // namespace
 
 List fw_list() {
-    List list = CONFIG.texts("fw_allow");
+    List list = texts_in(CONFIG.get("fw_allow"));
     if (CONFIG.has("fw_allow") && was_made_elsewhere())
         for (const char* nobody_from_outside :
              {"10.0.0.0/8", "172.16.0.0/12", "192.168.0.0/16", "fc00::/7", "fe80::/10"})

@@ -5,38 +5,14 @@
 #include <openssl/evp.h>
 #include <openssl/hmac.h>
 
-#include <condition_variable>
 #include <limits>
-#include <mutex>
 
 #include "platform/errors.h"
 #include "platform/text.h"
+#include "platform/turns.h"
 
 namespace zarn {
 namespace {
-
-// Few at once, for their memory, and in the order in which they came: on a busy machine somebody
-// would otherwise be overtaken for minutes.
-class ScryptTurn {
-  public:
-    ScryptTurn() {
-        constexpr uint64_t AT_ONCE = 4;
-        std::unique_lock hold(lock);
-        const uint64_t number = arrived++;
-        changed.wait(hold, [&] { return number < finished + AT_ONCE; });
-    }
-    ~ScryptTurn() {
-        std::lock_guard hold(lock);
-        finished++;
-        changed.notify_all();
-    }
-    ScryptTurn(const ScryptTurn&) = delete;
-
-  private:
-    static inline std::mutex lock;
-    static inline std::condition_variable changed;
-    static inline uint64_t arrived = 0, finished = 0;
-};
 
 const unsigned char* bytes(std::string_view text) {
     return reinterpret_cast<const unsigned char*>(text.data());
@@ -122,20 +98,15 @@ std::string hmac_sha256(std::string_view key, std::string_view data) {
     return hmac(EVP_sha256(), key, data);
 }
 
-struct Sha256::State {
-    std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> digest{EVP_MD_CTX_new(),
-                                                                   EVP_MD_CTX_free};
-};
-Sha256::Sha256() : state_(std::make_unique<State>()) {
-    must(EVP_DigestInit_ex(state_->digest.get(), EVP_sha256(), nullptr));
+Sha256::Sha256() : digest_(EVP_MD_CTX_new(), EVP_MD_CTX_free) {
+    must(EVP_DigestInit_ex(digest_.get(), EVP_sha256(), nullptr));
 }
-Sha256::~Sha256() = default;
 void Sha256::add(std::string_view piece) {
-    must(EVP_DigestUpdate(state_->digest.get(), piece.data(), piece.size()));
+    must(EVP_DigestUpdate(digest_.get(), piece.data(), piece.size()));
 }
 std::string Sha256::finish() {
     std::string result(32, '\0');
-    must(EVP_DigestFinal_ex(state_->digest.get(), bytes(result), nullptr));
+    must(EVP_DigestFinal_ex(digest_.get(), bytes(result), nullptr));
     return result;
 }
 
@@ -147,7 +118,8 @@ std::string scrypt(std::string_view password, std::string_view salt, const Scryp
                   __builtin_mul_overflow(most, uint64_t(132), &most)))
         throw ValueError("scrypt: costs out of range");
     std::string key(length, '\0');
-    const ScryptTurn turn;
+    static auto& turns = *new Turns{.most = 4};  // for their memory
+    const Turn turn(turns, "");
     // A limit of 0 would mean OpenSSL's own.
     if (!most ||
         !accepted(EVP_PBE_scrypt(password.data(), password.size(), bytes(salt), salt.size(), cost.n,
@@ -168,37 +140,30 @@ std::string pbkdf2(std::string_view hash_name, std::string_view password, std::s
     return key;
 }
 
-struct Gcm::State {
-    std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> cipher{EVP_CIPHER_CTX_new(),
-                                                                           EVP_CIPHER_CTX_free};
-    // Ready for a piece: the nonce set, the associated data taken in. The key stays as it is.
-    EVP_CIPHER_CTX* start(bool seal, std::string_view nonce, std::string_view associated) {
-        if (nonce.empty()) throw ValueError("AES-256-GCM: no nonce");
-        must(EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_AEAD_SET_IVLEN, size_of(nonce), nullptr));
-        must(EVP_CipherInit_ex(cipher.get(), nullptr, nullptr, nullptr, bytes(nonce), seal));
-        int size = 0;
-        if (!associated.empty())
-            must(EVP_CipherUpdate(cipher.get(), nullptr, &size, bytes(associated),
-                                  size_of(associated)));
-        return cipher.get();
-    }
-};
-
-Gcm::Gcm(std::string_view key) : state_(std::make_unique<State>()) {
+Gcm::Gcm(std::string_view key) : cipher_(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free) {
     if (key.size() != 32) throw ValueError("AES-256-GCM: wrong key size");
-    must(EVP_CipherInit_ex(state_->cipher.get(), EVP_aes_256_gcm(), nullptr, bytes(key), nullptr,
-                           1));
+    must(EVP_CipherInit_ex(cipher_.get(), EVP_aes_256_gcm(), nullptr, bytes(key), nullptr, 1));
 }
-Gcm::~Gcm() = default;
+
+// Ready for a piece: the nonce set, the associated data taken in. The key stays as it is.
+void Gcm::start(bool seal, std::string_view nonce, std::string_view associated) {
+    if (nonce.empty()) throw ValueError("AES-256-GCM: no nonce");
+    must(EVP_CIPHER_CTX_ctrl(cipher_.get(), EVP_CTRL_AEAD_SET_IVLEN, size_of(nonce), nullptr));
+    must(EVP_CipherInit_ex(cipher_.get(), nullptr, nullptr, nullptr, bytes(nonce), seal));
+    int size = 0;
+    if (!associated.empty())
+        must(EVP_CipherUpdate(cipher_.get(), nullptr, &size, bytes(associated),
+                              size_of(associated)));
+}
 
 void Gcm::seal(std::string_view nonce, std::string_view associated, std::string_view text,
                char* sealed) {
     const auto out = reinterpret_cast<unsigned char*>(sealed);
-    EVP_CIPHER_CTX* const cipher = state_->start(true, nonce, associated);
+    start(true, nonce, associated);
     int size = 0, rest = 0;
-    must(EVP_CipherUpdate(cipher, out, &size, bytes(text), size_of(text)));
-    must(EVP_CipherFinal_ex(cipher, out + size, &rest));
-    must(EVP_CIPHER_CTX_ctrl(cipher, EVP_CTRL_AEAD_GET_TAG, GCM_TAG, out + text.size()));
+    must(EVP_CipherUpdate(cipher_.get(), out, &size, bytes(text), size_of(text)));
+    must(EVP_CipherFinal_ex(cipher_.get(), out + size, &rest));
+    must(EVP_CIPHER_CTX_ctrl(cipher_.get(), EVP_CTRL_AEAD_GET_TAG, GCM_TAG, out + text.size()));
 }
 
 bool Gcm::open(std::string_view nonce, std::string_view associated, std::string_view sealed,
@@ -207,11 +172,11 @@ bool Gcm::open(std::string_view nonce, std::string_view associated, std::string_
     const auto out = reinterpret_cast<unsigned char*>(text);
     std::string tag(sealed.substr(sealed.size() - GCM_TAG));
     sealed.remove_suffix(GCM_TAG);
-    EVP_CIPHER_CTX* const cipher = state_->start(false, nonce, associated);
+    start(false, nonce, associated);
     int size = 0, rest = 0;
-    must(EVP_CipherUpdate(cipher, out, &size, bytes(sealed), size_of(sealed)));
-    must(EVP_CIPHER_CTX_ctrl(cipher, EVP_CTRL_AEAD_SET_TAG, GCM_TAG, tag.data()));
-    return accepted(EVP_CipherFinal_ex(cipher, out + size, &rest));
+    must(EVP_CipherUpdate(cipher_.get(), out, &size, bytes(sealed), size_of(sealed)));
+    must(EVP_CIPHER_CTX_ctrl(cipher_.get(), EVP_CTRL_AEAD_SET_TAG, GCM_TAG, tag.data()));
+    return accepted(EVP_CipherFinal_ex(cipher_.get(), out + size, &rest));
 }
 
 std::string gcm_seal(std::string_view key, std::string_view nonce, std::string_view text,

@@ -9,6 +9,9 @@
 
 #include "platform/json.h"
 
+struct evp_md_ctx_st;  // OpenSSL's
+struct evp_cipher_ctx_st;
+
 namespace zarn {
 
 std::string random_bytes(size_t count);
@@ -28,13 +31,11 @@ std::string hmac_sha256(std::string_view key, std::string_view data);
 class Sha256 {
   public:
     Sha256();
-    ~Sha256();
     void add(std::string_view piece);
     std::string finish();  // once, at the end
 
   private:
-    struct State;
-    std::unique_ptr<State> state_;
+    std::unique_ptr<evp_md_ctx_st, void (*)(evp_md_ctx_st*)> digest_;
 };
 
 struct ScryptCost {
@@ -66,15 +67,14 @@ constexpr size_t GCM_NONCE = 12, GCM_TAG = 16;
 class Gcm {
   public:
     explicit Gcm(std::string_view key);
-    ~Gcm();
     void seal(std::string_view nonce, std::string_view associated, std::string_view text,
               char* sealed);  // takes GCM_TAG bytes more than the text
     bool open(std::string_view nonce, std::string_view associated, std::string_view sealed,
               char* text);
 
   private:
-    struct State;
-    std::unique_ptr<State> state_;
+    void start(bool seal, std::string_view nonce, std::string_view associated);
+    std::unique_ptr<evp_cipher_ctx_st, void (*)(evp_cipher_ctx_st*)> cipher_;
 };
 
 bool ed25519_verify(std::string_view public_key, std::string_view message,

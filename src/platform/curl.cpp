@@ -75,7 +75,10 @@ std::optional<CURLcode> Transfer::run_until(const std::function<bool()>& enough)
         if (!running) break;
         if (enough()) return {};
     }
-    const CURLcode code = close();
+    int left = 0;
+    const CURLMsg* message = curl_multi_info_read(loop_.get(), &left);
+    const CURLcode code = message ? message->data.result : CURLE_FAILED_INIT;
+    curl_.reset();
     if (thrown_) std::rethrow_exception(thrown_);
     if ((code == CURLE_ABORTED_BY_CALLBACK && timed_out_) || code == CURLE_OPERATION_TIMEDOUT)
         throw TimeoutError("timed out");
@@ -88,14 +91,6 @@ void Transfer::rest_if_enough() {
     curl_easy_pause(curl_.get(), CURLPAUSE_RECV);
 }
 
-CURLcode Transfer::close() {
-    int left = 0;
-    const CURLMsg* message = curl_multi_info_read(loop_.get(), &left);
-    const CURLcode code = message ? message->data.result : CURLE_FAILED_INIT;
-    curl_.reset();
-    return code;
-}
-
 std::string Transfer::reason(CURLcode code) const {
     return *error_ ? error_ : curl_easy_strerror(code);
 }
@@ -106,13 +101,11 @@ std::string Transfer::url() const {
     return url;
 }
 
-curl_slist* CurlList::grown(curl_slist* list, const std::string& text) {
-    curl_slist* longer = curl_slist_append(list, text.c_str());
-    if (!longer) {
-        curl_slist_free_all(list);
-        throw std::bad_alloc();
-    }
-    return longer;
+void CurlList::add(const std::string& text) {
+    curl_slist* longer = curl_slist_append(items_.get(), text.c_str());
+    if (!longer) throw std::bad_alloc();
+    items_.release();
+    items_.reset(longer);
 }
 
 }  // namespace zarn

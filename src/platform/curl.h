@@ -72,7 +72,6 @@ class Transfer {
 
   private:
     void heard();
-    CURLcode close();
     static int watch(void* self, curl_off_t, curl_off_t received, curl_off_t, curl_off_t sent);
 
     const double timeout_;
@@ -90,12 +89,11 @@ class Transfer {
 // A list of texts in libcurl's form.
 class CurlList {
   public:
-    void add(const std::string& text) { items_.reset(grown(items_.release(), text)); }
+    void add(const std::string& text);
     curl_slist* get() const { return items_.get(); }
     curl_slist* release() { return items_.release(); }
 
   private:
-    static curl_slist* grown(curl_slist* list, const std::string& text);
     std::unique_ptr<curl_slist, decltype(&curl_slist_free_all)> items_{nullptr,
                                                                        curl_slist_free_all};
 };

@@ -11,7 +11,6 @@ struct TextSet {
     std::string_view items[N];
     constexpr const std::string_view* begin() const { return items; }
     constexpr const std::string_view* end() const { return items + N; }
-    constexpr size_t size() const { return N; }
     constexpr bool contains(std::string_view text) const {
         for (auto item : items)
             if (item == text) return true;

@@ -295,13 +295,11 @@ void set_cookie(Response& response, const std::string& name, const std::string& 
     for (char c : value)
         if (c <= ' ' || c >= 127 || c == ';' || c == ',' || c == '"' || c == '\\')
             throw ValueError("character that a cookie can't hold");
-    std::string text = name + "=" + value;
-    if (!options.path.empty()) text += "; Path=" + options.path;
+    std::string text = name + "=" + value + "; Path=/";
     if (options.max_age) text += "; Max-Age=" + std::to_string(*options.max_age);
     if (options.http_only) text += "; HttpOnly";
     if (options.secure) text += "; Secure";
-    if (!options.same_site.empty()) text += "; SameSite=" + options.same_site;
-    response.headers.add("Set-Cookie", text);
+    response.headers.add("Set-Cookie", text + "; SameSite=Lax");
 }
 
 HttpError::HttpError(int status, Headers headers)

@@ -220,11 +220,9 @@ Response redirect(const std::string& url);
 Response empty_response(int status = 204);
 
 struct CookieOptions {
-    std::string path = "/";
     std::optional<int64_t> max_age;
     bool http_only = false;
     bool secure = false;
-    std::string same_site = "Lax";
 };
 void set_cookie(Response& response, const std::string& name, const std::string& value,
                 const CookieOptions& options = {});

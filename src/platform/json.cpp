@@ -5,7 +5,7 @@
 #include <cmath>
 #include <limits>
 
-#include "platform/errors.h"
+#include "platform/files.h"
 #include "platform/text.h"
 
 namespace zarn {
@@ -249,6 +249,14 @@ json parse_json(std::string_view text, size_t most) {
     return Reader(text, most).whole();
 }
 
+json read_json(const std::string& path) try {
+    return parse_json(read_file(path));
+} catch (const OsError&) {
+    return nullptr;
+} catch (const ValueError&) {
+    return nullptr;
+}
+
 std::string dump_json(const json& value) {
     std::string out;
     write(out, value);
@@ -292,6 +300,13 @@ double real_of(const json& value, double fallback) {
     if (auto number = value.if_int64()) return double(*number);
     if (auto number = value.if_uint64()) return double(*number);
     return fallback;
+}
+
+std::vector<std::string> texts_in(const json& list) {
+    std::vector<std::string> texts;
+    if (const auto items = list.if_array())
+        for (const json& item : *items) texts.push_back(text_of(item));
+    return texts;
 }
 
 bool remove_member(json_object& object, std::string_view key) {

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace zarn {
 
@@ -18,6 +19,9 @@ using json_array = boost::json::array;
 // anything that isn't one JSON text, and on nesting deeper than 100 or more than `most` values: each
 // takes far more memory than the text of it.
 json parse_json(std::string_view text, size_t most = SIZE_MAX);
+
+// What a file holds; null for one that is missing or broken.
+json read_json(const std::string& path);
 
 // The stored form: ", " and ": " between items, non-ASCII as \u escapes, the shortest digits that
 // read back. Bytes that aren't UTF-8 become U+FFFD. Throws nothing.
@@ -35,6 +39,7 @@ const json& member(const json_object& object, std::string_view key);
 std::string text_of(const json& value, std::string_view fallback = "");
 int64_t int_of(const json& value, int64_t fallback = 0);
 double real_of(const json& value, double fallback = 0);
+std::vector<std::string> texts_in(const json& list);  // none in what is no list
 
 // Removes a member without disturbing the order of the others. True when it was there.
 bool remove_member(json_object& object, std::string_view key);

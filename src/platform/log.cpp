@@ -2,10 +2,8 @@
 
 #include <cxxabi.h>
 #include <fcntl.h>
-#include <unistd.h>
 
 #include <atomic>
-#include <cerrno>
 #include <cstdlib>
 #include <mutex>
 
@@ -39,18 +37,11 @@ void rotate(Log& log) {
     open_file(log);
 }
 
-const char* level_name(LogLevel level) {
-    return level == LogLevel::info ? "INFO" : level == LogLevel::warning ? "WARNING" : "ERROR";
-}
-
-bool write_line(int fd, std::string_view line) {
-    while (!line.empty()) {
-        auto written = ::write(fd, line.data(), line.size());
-        if (written < 0 && errno == EINTR) continue;
-        if (written <= 0) return false;
-        line.remove_prefix(size_t(written));
-    }
+bool write_line(int fd, std::string_view line) try {
+    write_all(fd, line);
     return true;
+} catch (const OsError&) {
+    return false;
 }
 
 }  // namespace
@@ -70,13 +61,13 @@ bool logging_on() {
     return enabled;
 }
 
-void write_log(LogLevel level, const std::string& message, const std::string& detail) {
+void write_log(const char* level, const std::string& message, const std::string& detail) {
     if (!enabled) return;
     double time = now();
     Log& log = the_log();
     std::string line = local_time(time, "%Y-%m-%d %H:%M:%S").value_or("") +
                        format(",%03d ", int((time - double(int64_t(time))) * 1000)) +
-                       log.setup.name + " " + level_name(level) + " " + one_line(message) + "\n";
+                       log.setup.name + " " + level + " " + one_line(message) + "\n";
     if (!detail.empty()) line += "  " + one_line(detail) + "\n";
     std::lock_guard lock(log.lock);
     write_line(2, line);

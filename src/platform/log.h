@@ -7,8 +7,6 @@
 
 namespace zarn {
 
-enum class LogLevel { info = 20, warning = 30, error = 40 };
-
 struct LogSetup {
     std::string name;  // stands in every line
     std::string file;  // "" for standard error alone; a file that can't be opened is done without
@@ -20,26 +18,26 @@ void set_logging(bool on);  // off silences everything, errors included
 bool logging_on();
 
 // One record. `detail` follows on lines of its own.
-void write_log(LogLevel level, const std::string& message, const std::string& detail = "");
+void write_log(const char* level, const std::string& message, const std::string& detail = "");
 
 template <class... Values>
 void log_info(std::string_view pattern, const Values&... values) {
-    write_log(LogLevel::info, format(pattern, values...));
+    write_log("INFO", format(pattern, values...));
 }
 template <class... Values>
 void log_warning(std::string_view pattern, const Values&... values) {
-    write_log(LogLevel::warning, format(pattern, values...));
+    write_log("WARNING", format(pattern, values...));
 }
 template <class... Values>
 void log_error(std::string_view pattern, const Values&... values) {
-    write_log(LogLevel::error, format(pattern, values...));
+    write_log("ERROR", format(pattern, values...));
 }
 
 // Inside a catch block: the message, then what was caught, on lines of their own.
 std::string describe_exception();
 template <class... Values>
 void log_exception(std::string_view pattern, const Values&... values) {
-    write_log(LogLevel::error, format(pattern, values...), describe_exception());
+    write_log("ERROR", format(pattern, values...), describe_exception());
 }
 
 }  // namespace zarn

@@ -27,11 +27,15 @@ void check(int result, const std::string& path) {
     if (result < 0) throw_errno(path);
 }
 
+std::string read_link(int folder, const std::string& path) {
+    char target[PATH_MAX] = {};
+    check(int(::readlinkat(folder, path.c_str(), target, sizeof target - 1)), path);
+    return target;
+}
+
 // Where a folder is now.
 std::string place_of(const Folder& folder) {
-    char path[PATH_MAX] = {};
-    check(int(::readlink(folder.path().c_str(), path, sizeof path - 1)), "");
-    return path;
+    return read_link(AT_FDCWD, folder.path());
 }
 
 // Whole paths must still lead to what gets its name.
@@ -338,9 +342,7 @@ class Copy {
         if (S_ISREG(status->st_mode)) {
             copy_file(from, to, *status);
         } else if (S_ISLNK(status->st_mode)) {
-            char link[PATH_MAX] = {};
-            check(int(::readlink(from.c_str(), link, sizeof link - 1)), path);
-            check(::symlink(link, to.c_str()), path);
+            check(::symlink(read_link(folder.fd(), name).c_str(), to.c_str()), path);
         } else {
             check(::mknod(to.c_str(), status->st_mode, status->st_rdev), path);
         }
@@ -537,20 +539,16 @@ void finish_move(const std::string& real_path, const std::string& target) {
         }
         return true;
     };
-    const auto link_at = [](const std::string& path) {
-        char link[PATH_MAX] = {};
-        return ::readlink(path.c_str(), link, sizeof link - 1) > 0 ? std::string(link) : "";
-    };
     const auto remove_copied = [&](const Folder& from, const std::string& name, const Folder& to,
                                    const std::string& path) {
         constexpr int HOW = O_RDONLY | O_NOFOLLOW | O_NONBLOCK;
         try {
             const auto left = from.status(name), copy = to.status(path);
             if (!left || !copy || IFTODT(copy->st_mode) != IFTODT(left->st_mode)) return;
-            const std::string link = link_at(join_path(from.path(), name));
             if (S_ISREG(left->st_mode)
                     ? reads_alike(from.open(name, HOW), to.open(path, HOW), left->st_size)
-                    : !link.empty() && link == link_at(join_path(to.path(), path)))
+                    : S_ISLNK(left->st_mode) &&
+                          read_link(from.fd(), name) == read_link(to.fd(), path))
                 from.remove(name);
         } catch (const OsError& error) {
             log_warning("%s stays in the old place: %s", valid_utf8(path), error);
@@ -582,8 +580,7 @@ std::vector<std::function<void()>> cut_copies(bool (*comes_soon)(const std::stri
     for (const Entry& entry : notes->list())
         if (entry.type == DT_LNK && is_hidden_name(entry.name))
             works.push_back([notes, comes_soon, note = entry.name] {
-                char copy[PATH_MAX] = {};
-                check(int(::readlinkat(notes->fd(), note.c_str(), copy, sizeof copy - 1)), note);
+                const std::string copy = read_link(notes->fd(), note);
                 if (base_name(copy) == note && comes_soon(copy) && remove_tree(copy))
                     notes->remove(note);
             });

@@ -1,6 +1,7 @@
 #include "platform/template_parser.h"
 
 #include <algorithm>
+#include <cctype>
 #include <map>
 
 #include "platform/errors.h"
@@ -17,11 +18,8 @@ struct Token {
     int line;
 };
 
-bool is_digit(char c) {
-    return c >= '0' && c <= '9';
-}
 bool is_name_part(char c) {
-    return is_digit(c) || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_';
+    return isalnum(uint8_t(c)) || c == '_';
 }
 
 // Cuts a template into the text between its tags and the tokens inside them. The marks of the tags
@@ -103,7 +101,7 @@ class Lexer {
         size_t size = 0;
         if (is_name_part(first)) {
             while (size < rest_.size() && is_name_part(rest_[size])) size++;
-            return add(is_digit(first) ? Token::NUMBER : Token::NAME, take(size));
+            return add(isdigit(first) ? Token::NUMBER : Token::NAME, take(size));
         }
         for (std::string_view symbol : {"==", "!="})
             if (rest_.starts_with(symbol)) return add(Token::SYMBOL, take(2));

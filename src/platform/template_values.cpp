@@ -1,7 +1,6 @@
 #include "platform/template_values.h"
 
 #include <algorithm>
-#include <cmath>
 #include <map>
 
 #include "platform/errors.h"

@@ -1,6 +1,5 @@
 #include "platform/templates.h"
 
-#include <algorithm>
 #include <map>
 #include <set>
 

@@ -17,18 +17,6 @@ constexpr uint32_t REPLACEMENT = 0xFFFD;
 constexpr std::string_view BASE64 =
     "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
-// utf8proc stops at the first bad byte, so it only ever sees text that was made valid.
-std::string map_text(std::string_view text, utf8proc_option_t options) {
-    std::string valid = valid_utf8(text);
-    utf8proc_uint8_t* mapped = nullptr;
-    auto size = utf8proc_map(reinterpret_cast<const utf8proc_uint8_t*>(valid.data()),
-                             utf8proc_ssize_t(valid.size()), &mapped, options);
-    if (size < 0) return valid;
-    std::string result(reinterpret_cast<char*>(mapped), size_t(size));
-    std::free(mapped);
-    return result;
-}
-
 // In single quotes, or in double ones when that saves an escape.
 std::string quoted(std::string_view text) {
     bool has_single = text.find('\'') != text.npos, has_double = text.find('"') != text.npos;
@@ -158,7 +146,15 @@ std::string lower(std::string_view text) {
 }
 
 std::string nfkd(std::string_view text) {
-    return map_text(text, utf8proc_option_t(UTF8PROC_DECOMPOSE | UTF8PROC_COMPAT));
+    const std::string valid = valid_utf8(text);  // utf8proc stops at the first bad byte
+    utf8proc_uint8_t* mapped = nullptr;
+    const auto size = utf8proc_map(reinterpret_cast<const utf8proc_uint8_t*>(valid.data()),
+                                   utf8proc_ssize_t(valid.size()), &mapped,
+                                   utf8proc_option_t(UTF8PROC_DECOMPOSE | UTF8PROC_COMPAT));
+    if (size < 0) return valid;
+    std::string result(reinterpret_cast<char*>(mapped), size_t(size));
+    std::free(mapped);
+    return result;
 }
 
 size_t length(std::string_view text) {

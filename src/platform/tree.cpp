@@ -59,19 +59,13 @@ class FolderReader {
                 at += entry->d_reclen;
                 std::string_view name = entry->d_name;
                 if (name == "." || name == "..") continue;
-                if (auto type = type_of(folder, *entry); type != DT_UNKNOWN) each(name, type);
+                if (auto type = type_of(folder, entry->d_name, entry->d_type); type != DT_UNKNOWN)
+                    each(name, type);
             }
         }
     }
 
   private:
-    static unsigned char type_of(int folder, const dirent64& entry) {
-        if (entry.d_type != DT_UNKNOWN) return entry.d_type;
-        struct stat status {};
-        if (::fstatat(folder, entry.d_name, &status, AT_SYMLINK_NOFOLLOW) != 0) return DT_UNKNOWN;
-        return IFTODT(status.st_mode);
-    }
-
     static constexpr size_t SIZE = 64 << 10;
     std::unique_ptr<char[]> buffer_ = std::make_unique_for_overwrite<char[]>(SIZE);
 };
@@ -290,6 +284,13 @@ class Measurement {
 };
 
 }  // namespace
+
+unsigned char type_of(int folder, const char* name, unsigned char told) {
+    if (told != DT_UNKNOWN) return told;
+    struct stat status {};
+    if (::fstatat(folder, name, &status, AT_SYMLINK_NOFOLLOW) != 0) return DT_UNKNOWN;
+    return IFTODT(status.st_mode);
+}
 
 void Folder::each(const std::function<void(std::string_view, unsigned char)>& visit) const {
     if (!FolderReader().read(open(".", O_RDONLY | O_DIRECTORY).get(), visit)) throw_errno();

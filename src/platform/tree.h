@@ -30,6 +30,9 @@ void walk_tree(const Folder& root, bool with_status,
 void walk_tree(const std::string& real_path, bool with_status,
                const std::function<bool(const WalkEntry&)>& visit);
 
+// What an entry is, also where the file system hasn't told; DT_UNKNOWN for what has gone.
+unsigned char type_of(int folder, const char* name, unsigned char told);
+
 struct TreeSize {
     uint64_t bytes = 0;  // apparent sizes; a file counts once for each of its names, a link itself
     uint64_t files = 0;  // every entry but folders

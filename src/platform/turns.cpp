@@ -9,17 +9,21 @@ namespace zarn {
 Turn::Turn(Turns& turns, const std::string& key) : turns_(turns) {
     const double come = steady_now();
     std::unique_lock lock(turns.lock);
-    const auto busy = [&] {
-        const auto [begin, end] = turns.begun.equal_range(key);
-        return std::count_if(begin, end, [&](const auto& turn) {
+    const auto own = turns.begun.emplace(key, Turns::FOREVER);
+    const auto ahead = [&] {
+        return std::count_if(turns.begun.lower_bound(key), own, [&](const auto& turn) {
             return turn.second + turns.held_up > steady_now();
         });
     };
-    while (busy() >= turns.most) {
-        if (steady_now() - come >= turns.patience) return;
+    while (ahead() >= turns.most) {
+        if (steady_now() - come >= turns.patience) {
+            turns.begun.erase(own);
+            return;
+        }
         turns.ended.wait_for(lock, std::chrono::seconds(1));  // nobody tells of one that is held up
     }
-    own_ = turns.begun.emplace(key, steady_now());
+    own->second = steady_now();
+    own_ = own;
 }
 
 Turn::~Turn() {

@@ -1,4 +1,5 @@
-// At most so many at once, for each user, each address or whatever else the key names.
+// At most so many at once, for each user, each address or whatever else the key names, in the order in which
+// they come: on a busy machine somebody would otherwise be overtaken for minutes.
 //
 //     static auto& fetches = *new Turns{.most = 8, .patience = 0};
 //     const Turn turn(fetches, user);
@@ -21,7 +22,7 @@ struct Turns {
     double patience = FOREVER;  // seconds for which others wait; then they get none
     double held_up = FOREVER;   // seconds after which one counts no more: a dead disk may hold it
 
-    std::multimap<std::string, double> begun;  // by key
+    std::multimap<std::string, double> begun;  // by key; FOREVER for who still waits
     std::mutex lock;
     std::condition_variable ended;
 };

@@ -31,7 +31,7 @@ Response index() {
                       {"folders", storage::list_folders(owners)},
                       {"MOST_FOLDERS", storage::MOST_FOLDERS},
                       {"folder_tree", storage::list_folder_tree()},
-                      {"mount", storage::storage_usage("", me)},
+                      {"mount", storage::storage_usage(storage::jail_root(), me)},
                       {"missing_disks", for_admin(storage::missing_places)},
                       {"linked_homes", for_admin(storage::linked_homes)},
                       {"closed_disks", for_admin(storage::read_only_disks)},

@@ -85,6 +85,12 @@ std::vector<std::string> disks_that_answer() {
     return disks;
 }
 
+// Adds what isn't there and lies on none of the others.
+void add_if_missing(std::vector<std::string>& missing, const std::string& place) {
+    const auto holds_it = [&](const std::string& disk) { return is_within(place, disk); };
+    if (std::ranges::none_of(missing, holds_it) && !is_folder(place)) missing.push_back(place);
+}
+
 bool is_link(const std::string& path) {
     const auto status = lstat_of(path);
     return status && S_ISLNK(status->st_mode);
@@ -137,19 +143,14 @@ std::vector<std::string> missing_disks() {
             (is_within(entry.point, STORAGE_ROOT) || is_within(STORAGE_ROOT, entry.point)))
             missing.push_back(entry.point);
     // The storage can be a link to a disk that is in no table, since somebody mounts it by hand.
-    const auto holds_all = [](const std::string& disk) { return is_within(STORAGE_ROOT, disk); };
-    if (std::ranges::none_of(missing, holds_all) && !is_folder(STORAGE_ROOT))
-        missing.push_back(STORAGE_ROOT);
+    add_if_missing(missing, STORAGE_ROOT);
     return missing;
 }
 
 std::vector<std::string> missing_places() {
     std::vector<std::string> missing = missing_disks();
-    for (const std::string& tenant : accounts::tenant_names()) {
-        const std::string home = join_path(STORAGE_ROOT, tenant);
-        const auto holds_it = [&](const std::string& disk) { return is_within(home, disk); };
-        if (std::ranges::none_of(missing, holds_it) && !is_folder(home)) missing.push_back(home);
-    }
+    for (const std::string& tenant : accounts::tenant_names())
+        add_if_missing(missing, join_path(STORAGE_ROOT, tenant));
     return missing;
 }
 

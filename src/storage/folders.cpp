@@ -15,7 +15,6 @@
 #include "platform/text.h"
 #include "storage/datastores.h"
 #include "storage/path_tokens.h"
-#include "storage/paths.h"
 
 namespace zarn::storage {
 namespace {
@@ -118,8 +117,7 @@ FreeFolder::FreeFolder(const std::string& path, const std::string& target) {
     if (!target.empty()) arriving_.emplace(target, Closed::stays);
 }
 
-json_array dest_folders(const std::string& chosen) {
-    const std::string root = chosen.empty() ? jail_root() : chosen;
+json_array dest_folders(const std::string& root) {
     struct Step {
         std::string relative;
         int depth;

@@ -8,6 +8,7 @@
 #include "platform/json.h"
 #include "storage/ftp_accounts.h"
 #include "storage/owners.h"
+#include "storage/paths.h"
 
 namespace zarn::storage {
 
@@ -34,6 +35,6 @@ struct FreeFolder {
 // The first folders in a folder that a page could show, by name; nothing for what can't be read.
 std::optional<std::vector<std::string>> subfolders(const std::string& real_path);
 // The folders below a root (by default the signed-in user's), for choosing one: tok, depth, name.
-json_array dest_folders(const std::string& root = "");
+json_array dest_folders(const std::string& root = jail_root());
 
 }  // namespace zarn::storage

@@ -1,7 +1,5 @@
 #include "storage/ftp_accounts.h"
 
-#include <fcntl.h>
-
 #include <algorithm>
 #include <functional>
 #include <memory>

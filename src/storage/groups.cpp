@@ -55,16 +55,17 @@ std::optional<gid_t> group_id(const std::string& name) {
     return found->gr_gid;
 }
 
-bool group_exists(const std::string& name) {
-    return group_id(name).has_value();
+gid_t group_or_shared(const std::string& name) {
+    const auto id = group_id(name);
+    return id ? *id : group_id(FTP_GROUP).value_or(0);
 }
 
 std::string ensure_tenant_group(const std::string& tenant) {
     std::string name = tenant_group(tenant);
-    if (name == FTP_GROUP || group_exists(name)) return name;
+    if (name == FTP_GROUP || group_id(name)) return name;
     auto result = account_tool({"groupadd", name});
     // Another request may have made it meanwhile.
-    if (result.ok() || group_exists(name)) return name;
+    if (result.ok() || group_id(name)) return name;
     log_warning("could not create group %s: %s", name, trim(result.err));
     return FTP_GROUP;
 }
@@ -74,9 +75,8 @@ std::string acct_group(const std::string& account) {
     return name.empty() ? FTP_GROUP : name;
 }
 
-std::string storage_group(const Owners& owners, const std::string& path) {
-    auto name = tenant_group(owners.owning_tenant_of(path));
-    return group_exists(name) ? name : FTP_GROUP;
+gid_t storage_group(const Owners& owners, const std::string& path) {
+    return group_or_shared(tenant_group(owners.owning_tenant_of(path)));
 }
 
 int migrate_tenant_groups() {

@@ -83,9 +83,9 @@ void tell_twins_apart() {
 gid_t make_group(const json& account) {
     const std::string name = text_of(member(account, "group_name"));
     const std::string number = std::to_string(int_of(member(account, "group")));
-    if (!group_exists(name) && !account_tool({"groupadd", "-g", number, name}).ok())
+    if (!group_id(name) && !account_tool({"groupadd", "-g", number, name}).ok())
         account_tool({"groupadd", name});  // here the number is another group's
-    return group_id(name).value_or(group_id(FTP_GROUP).value_or(0));
+    return group_or_shared(name);
 }
 
 // The storage can lie elsewhere here, on a disk to which "/storage" leads.

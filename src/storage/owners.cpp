@@ -17,7 +17,6 @@
 #include "platform/threads.h"
 #include "platform/turns.h"
 #include "storage/host_users.h"
-#include "storage/paths.h"
 #include "storage/usage.h"
 
 namespace zarn::storage {
@@ -152,32 +151,32 @@ Owners::Found::Found(const std::vector<std::string>& tenants) {
 
 Owners::Owners() {
     constexpr double LIFETIME = 10;  // of what is known about links
+    struct Sources {
+        std::string root, userlist, passwd;
+        std::vector<std::string> tenants;
+        bool operator==(const Sources&) const = default;
+    };
     struct Last {
         std::mutex lock;
-        std::string userlist, passwd, root;
-        std::vector<std::string> tenants;
+        Sources sources;
         double looked = 0;
         std::shared_ptr<const Found> found;
     };
     static Last& last = *new Last;
     // Before they are read: a change in between is seen by the next one.
     const double started = steady_now();
-    const std::string userlist = version_of(USERLIST_FILE), passwd = version_of("/etc/passwd");
-    const std::vector<std::string> tenants = accounts::tenant_names();
+    const Sources sources{STORAGE_ROOT, version_of(USERLIST_FILE), version_of("/etc/passwd"),
+                          accounts::tenant_names()};
     {
         std::lock_guard lock(last.lock);
-        if (last.found && started - last.looked < LIFETIME && last.root == STORAGE_ROOT &&
-            last.userlist == userlist && last.passwd == passwd && last.tenants == tenants) {
+        if (last.found && started - last.looked < LIFETIME && last.sources == sources) {
             found_ = last.found;
             return;
         }
     }
-    found_ = std::make_shared<Found>(tenants);
+    found_ = std::make_shared<Found>(sources.tenants);
     std::lock_guard lock(last.lock);
-    last.userlist = userlist;
-    last.passwd = passwd;
-    last.root = STORAGE_ROOT;
-    last.tenants = tenants;
+    last.sources = sources;
     last.looked = started;
     last.found = found_;
 }
@@ -222,11 +221,7 @@ std::vector<std::string> Owners::accounts_under(const std::string& path) const {
     return names;
 }
 
-bool Owners::account_in_jail(std::string_view username) const {
-    return account_in_jail_of(username, jail_root());
-}
-
-bool Owners::account_in_jail_of(std::string_view username, const std::string& root) const {
+bool Owners::account_in_jail(std::string_view username, const std::string& root) const {
     if (auto listed = account(username))
         return listed->has_unix_user && is_within(listed->real_home, root);
     const auto other = host_user(std::string(username));

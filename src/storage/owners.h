@@ -13,6 +13,8 @@
 #include <string_view>
 #include <vector>
 
+#include "storage/paths.h"
+
 namespace zarn::storage {
 
 struct FtpAccount {
@@ -40,8 +42,7 @@ class Owners {
     bool is_tenant_home(const std::string& path) const;
     // Those whose home lies strictly below, sorted.
     std::vector<std::string> accounts_under(const std::string& path) const;
-    bool account_in_jail(std::string_view username) const;  // of the signed-in user
-    bool account_in_jail_of(std::string_view username, const std::string& root) const;
+    bool account_in_jail(std::string_view username, const std::string& root = jail_root()) const;
     std::vector<std::string> tenant_ftp_accounts(std::string_view tenant) const;
 
   private:

@@ -217,7 +217,7 @@ Ownership ownership_of(const Owners& owners, const std::string& path, Kind kind)
         return {account->uid, account->gid, (folder ? way : 0640) | shared_bit(*account)};
     }
     if (folder && owners.is_tenant_home(path)) return {0, 0, 0755};
-    return {0, group_id(storage_group(owners, place)).value_or(0), mode_t(folder ? 0755 : 0640)};
+    return {0, storage_group(owners, place), mode_t(folder ? 0755 : 0640)};
 }
 
 bool make_folder(const Owners& owners, const std::string& path) {

@@ -1,5 +1,7 @@
 #include "storage/path_tokens.h"
 
+#include <cctype>
+
 #include "platform/files.h"
 #include "platform/router.h"
 #include "platform/text.h"
@@ -12,10 +14,6 @@ std::string href(const char* endpoint, std::string_view path) {
     if (path.empty()) return url_for(endpoint);
     if (valid_utf8(path) == path) return url_for(endpoint, {{"subpath", std::string(path)}});
     return url_for(endpoint, {{"t", path_token(path)}});
-}
-
-bool is_alphanumeric(char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9');
 }
 
 // Also those that turn the direction of writing: they make "exe.jpg" of a "gpj.exe".
@@ -45,7 +43,7 @@ std::string detok(std::string_view token) {
         if (c & 0x80) throw ValueError("bad path token");
         if (c == '+') c = '-';
         if (c == '/') c = '_';
-        if (is_alphanumeric(c) || c == '-' || c == '_') digits += c;
+        if (isalnum(c) || c == '-' || c == '_') digits += c;
     }
     auto path = unbase64url(digits);
     if (!path) throw ValueError("bad path token");
@@ -71,7 +69,7 @@ std::string secure_filename(std::string_view name) {
         if (!(c & 0x80)) ascii += c == '/' || (c >= 0x1C && c <= 0x1F) ? ' ' : c;
     std::string clean;
     for (char c : join(split_words(ascii), "_"))
-        if (is_alphanumeric(c) || c == '_' || c == '.' || c == '-') clean += c;
+        if (isalnum(c) || c == '_' || c == '.' || c == '-') clean += c;
     const size_t first = clean.find_first_not_of("._");
     if (first == clean.npos) return "";
     return clean.substr(first, clean.find_last_not_of("._") - first + 1);

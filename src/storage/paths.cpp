@@ -63,21 +63,18 @@ std::string owner_jail(const std::string& owner) {
 std::string safe_subpath(std::string_view subpath, const std::string& root) {
     while (subpath.starts_with('/')) subpath.remove_prefix(1);
     while (subpath.ends_with('/')) subpath.remove_suffix(1);
-    const std::string jail = root.empty() ? jail_root() : root;
-    return confine(join_path(jail, subpath), jail);
+    return confine(join_path(root, subpath), root);
 }
 
 std::string safe_storage_path(const std::string& folder, const std::string& root) {
-    const std::string jail = root.empty() ? jail_root() : root;
-    return confine(absolute(folder, jail), jail);
+    return confine(absolute(folder, root), root);
 }
 
 std::string safe_entry(std::string path, const std::string& root) {
     while (path.ends_with('/')) path.pop_back();
-    const std::string jail = root.empty() ? jail_root() : root,
-                      place = safe_storage_path(path, jail);
-    path = absolute(path, jail);
-    if (place != jail && place != join_path(follow(parent_path(path), jail), base_name(path)))
+    const std::string place = safe_storage_path(path, root);
+    path = absolute(path, root);
+    if (place != root && place != join_path(follow(parent_path(path), root), base_name(path)))
         throw ValueError("a link stands there");
     return place;
 }

@@ -23,11 +23,11 @@ std::string place_in(const std::string& root, const std::string& path);
 
 // Resolves links as place_in() does, and "..", then refuses what lies outside the root or in a private
 // area. Slashes around `subpath` don't count; an empty one is the root itself.
-std::string safe_subpath(std::string_view subpath, const std::string& root = "");
+std::string safe_subpath(std::string_view subpath, const std::string& root = jail_root());
 // The same for a path that may also be absolute.
-std::string safe_storage_path(const std::string& folder, const std::string& root = "");
+std::string safe_storage_path(const std::string& folder, const std::string& root = jail_root());
 // The same for what is deleted, moved, given away or shared: never what a link at its end leads to.
-std::string safe_entry(std::string path, const std::string& root = "");
+std::string safe_entry(std::string path, const std::string& root = jail_root());
 
 // Entries of a folder that no page shows, whoever asks: at the top of the storage the panel's own
 // folders and the vaults.

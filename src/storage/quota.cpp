@@ -155,18 +155,14 @@ void stop_storing(const std::string& tenant, Room used, std::map<std::string, Ro
 
 // Takes those off the list of the notice who are under their quota by now.
 void shorten_vault_notice() {
-    const json listed = CONFIG.get("quota_vault_notice");
-    if (!listed.is_array()) return;
     std::set<std::string> settled;
-    for (const json& name : listed.get_array())
-        if (!is_still_over(text_of(name))) settled.insert(text_of(name));
+    for (const std::string& name : texts_in(CONFIG.get("quota_vault_notice")))
+        if (!is_still_over(name)) settled.insert(name);
     if (settled.empty()) return;
     save_config([&](json_object& all) {  // others may have joined the list meanwhile
-        json_array rest;
-        if (const auto list = member(all, "quota_vault_notice").if_array())
-            for (const json& name : *list)
-                if (!settled.contains(text_of(name))) rest.push_back(name);
-        all["quota_vault_notice"] = rest;
+        auto rest = texts_in(member(all, "quota_vault_notice"));
+        std::erase_if(rest, [&](auto& name) { return settled.contains(name); });
+        all["quota_vault_notice"] = json_array(rest.begin(), rest.end());
     });
 }
 
@@ -264,8 +260,7 @@ int quota_grace_days() {
     return int(CONFIG.bounded("quota_grace_days"));
 }
 
-json_object storage_usage(const std::string& wanted_root, const std::string& user) {
-    const std::string root = wanted_root.empty() ? jail_root() : wanted_root;
+json_object storage_usage(const std::string& root, const std::string& user) {
     const Room quota = user_quota_bytes(user);
     const bool capped(quota);
     std::optional<Room> stored;
@@ -383,11 +378,8 @@ void start_quota_sweeper() {
 }
 
 std::vector<std::string> quota_vault_alert() {
-    std::vector<std::string> over;
-    const json listed = CONFIG.get("quota_vault_notice");
-    if (!listed.is_array()) return over;
-    for (const json& name : listed.get_array())
-        if (is_still_over(text_of(name))) over.push_back(text_of(name));
+    auto over = texts_in(CONFIG.get("quota_vault_notice"));
+    std::erase_if(over, [](auto& name) { return !is_still_over(name); });
     return over;
 }
 

@@ -4,7 +4,6 @@
 // Lock order: the quota lock, then the settings.
 #pragma once
 
-#include <cstdint>
 #include <functional>
 #include <optional>
 #include <string>
@@ -39,7 +38,7 @@ QuotaStatus tenant_quota_status(const std::string& tenant, Patience patience = {
 QuotaStatus status_of(const std::string& tenant, const Usage& stored);
 int quota_grace_days();
 // The storage gauge: total used capped free pct. For a root, or against the quota of a user.
-json_object storage_usage(const std::string& root = "", const std::string& user = "");
+json_object storage_usage(const std::string& root, const std::string& user = "");
 
 // Locks or unlocks a tenant's accounts, never without having counted what he has now. Where what is
 // known within that time says that there is nothing to do, it is enough. Nothing for a name that is

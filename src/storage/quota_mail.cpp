@@ -35,38 +35,24 @@ void forget_turn(const std::string& key) {
     });
 }
 
-struct Message {
-    std::string subject, heading;
-    std::vector<std::string> paragraphs;
-};
-
-Message suspended_message(const std::string& tenant, const std::string& lang) {
-    Message message{t_in("ftp_susp_mail_subj", lang),
-                    t_in("ftp_susp_head", lang),
-                    {t_in("ftp_susp_backups", lang)}};
-    if (const std::string line = quota_line(tenant_quota_status(tenant), lang); !line.empty())
-        message.paragraphs.push_back(line);
-    message.paragraphs.push_back(t_in("ftp_susp_howto", lang));
-    return message;
-}
-
-Message restored_message(const std::string& tenant, const std::string& lang) {
-    const QuotaStatus status = tenant_quota_status(tenant);
-    return {t_in("ftp_rest_mail_subj", lang),
-            t_in("ftp_rest_head", lang),
-            {fill(t_in("ftp_rest_body", lang),
-                  {{"used", status.used_h}, {"cap", status.cap_h.empty() ? "—" : status.cap_h}})}};
-}
-
 void send(const std::string& tenant, const std::string& email, bool suspended,
           const std::string& key) {
     const std::string lang = user_lang(tenant);
-    const Message message =
-        suspended ? suspended_message(tenant, lang) : restored_message(tenant, lang);
-    const accounts::MailBody body =
-        accounts::branded_email(message.heading, message.paragraphs,
-                                accounts::MailButton{"Sign in", accounts::mail_url("login")});
-    const accounts::MailResult result = accounts::send_mail(email, message.subject, body);
+    const QuotaStatus status = tenant_quota_status(tenant);
+    std::vector<std::string> paragraphs;
+    if (suspended)
+        paragraphs = {t_in("ftp_susp_backups", lang), quota_line(status, lang),
+                      t_in("ftp_susp_howto", lang)};
+    else
+        paragraphs = {
+            fill(t_in("ftp_rest_body", lang),
+                 {{"used", status.used_h}, {"cap", status.cap_h.empty() ? "—" : status.cap_h}})};
+    std::erase(paragraphs, "");  // there is no line without a quota
+    const accounts::MailBody body = accounts::branded_email(
+        t_in(suspended ? "ftp_susp_head" : "ftp_rest_head", lang), paragraphs,
+        accounts::MailButton{"Sign in", accounts::mail_url("login")});
+    const accounts::MailResult result = accounts::send_mail(
+        email, t_in(suspended ? "ftp_susp_mail_subj" : "ftp_rest_mail_subj", lang), body);
     if (!result.ok) forget_turn(key);
     log_info("quota mail to %s (%s): %s", tenant, suspended ? "suspended" : "restored",
              result.detail);

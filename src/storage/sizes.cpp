@@ -14,7 +14,6 @@
 #include "storage/datastores.h"
 #include "storage/folders.h"
 #include "storage/path_tokens.h"
-#include "storage/paths.h"
 #include "storage/usage.h"
 
 namespace zarn::storage {
@@ -92,10 +91,6 @@ struct Tree {
     }
 };
 
-std::string root_or_jail(const std::string& root) {
-    return root.empty() ? jail_root() : root;
-}
-
 }  // namespace
 
 std::vector<std::string> folders_on_pages(const Owners& owners, const std::string& root) {
@@ -107,8 +102,7 @@ std::vector<std::string> folders_on_pages(const Owners& owners, const std::strin
     return folders;
 }
 
-json_array list_ftp_users(const Owners& owners, const std::string& wanted_root) {
-    const std::string root = root_or_jail(wanted_root);
+json_array list_ftp_users(const Owners& owners, const std::string& root) {
     const auto sizes = page_sizes(owners, root);
     json_array rows;
     for (const FtpAccount& account : owners.accounts()) {
@@ -139,8 +133,7 @@ json_array list_ftp_users(const Owners& owners, const std::string& wanted_root) 
     return rows;
 }
 
-json_array list_folders(const Owners& owners, const std::string& wanted_root) {
-    const std::string root = root_or_jail(wanted_root);
+json_array list_folders(const Owners& owners, const std::string& root) {
     const auto sizes = page_sizes(owners, root);
     const auto missing = missing_disks();
     json_array rows;
@@ -174,7 +167,7 @@ std::optional<Room> storage_used_bytes() {
 }
 
 json_array list_folder_tree(const std::string& root) {
-    Tree tree{root_or_jail(root)};
+    Tree tree{root};
     tree.visit("", 0);
     return std::move(tree.rows);
 }

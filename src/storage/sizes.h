@@ -2,7 +2,6 @@
 // followed.
 #pragma once
 
-#include <cstdint>
 #include <optional>
 #include <string>
 #include <vector>
@@ -10,6 +9,7 @@
 #include "platform/json.h"
 #include "platform/room.h"
 #include "storage/owners.h"
+#include "storage/paths.h"
 
 namespace zarn::storage {
 
@@ -20,15 +20,15 @@ std::vector<std::string> folders_on_pages(const Owners& owners, const std::strin
 // first listing measures for all of them.
 
 // {name home folder size exists tok href}
-json_array list_ftp_users(const Owners& owners, const std::string& root = "");
+json_array list_ftp_users(const Owners& owners, const std::string& root = jail_root());
 // No home page shows more in a bearable time, or without filling the memory.
 constexpr size_t MOST_FOLDERS = 2000;
 // {name size datastore locked tok href}, of a tenant's no more than that
-json_array list_folders(const Owners& owners, const std::string& root = "");
+json_array list_folders(const Owners& owners, const std::string& root = jail_root());
 // Below the storage root, without the datastores; nothing while nobody knows.
 std::optional<Room> storage_used_bytes();
 
 // The folders that an account can be given: {path depth name}
-json_array list_folder_tree(const std::string& root = "");
+json_array list_folder_tree(const std::string& root = jail_root());
 
 }  // namespace zarn::storage

@@ -15,9 +15,8 @@ namespace zarn::storage {
 namespace {
 
 bool is_retired(std::string_view username) {
-    const json names = CONFIG.get("vaults_retired");
-    const auto list = names.if_array();
-    return list && std::ranges::find(*list, json(username)) != list->end();
+    const auto names = texts_in(CONFIG.get("vaults_retired"));
+    return std::ranges::find(names, username) != names.end();
 }
 
 }  // namespace
@@ -34,20 +33,16 @@ bool is_vault_name(std::string_view name) {
 }
 
 void retire_vault(json_object& settings, const std::string& username) {
-    json_array names;
-    if (const auto old = member(settings, "vaults_retired").if_array()) names = *old;
-    if (std::ranges::find(names, json(username)) == names.end()) names.push_back(json(username));
-    std::ranges::sort(names, [](const json& a, const json& b) { return text_of(a) < text_of(b); });
-    settings["vaults_retired"] = std::move(names);
+    auto names = texts_in(member(settings, "vaults_retired"));
+    if (std::ranges::find(names, username) == names.end()) names.push_back(username);
+    std::ranges::sort(names);
+    settings["vaults_retired"] = json_array(names.begin(), names.end());
 }
 
 void reclaim_vault(json_object& settings, const std::string& username) {
-    if (const auto names = member(settings, "vaults_retired").if_array()) {
-        json_array others;
-        for (const json& name : *names)
-            if (name != json(username)) others.push_back(name);
-        settings["vaults_retired"] = std::move(others);
-    }
+    auto names = texts_in(member(settings, "vaults_retired"));
+    if (std::erase(names, username))
+        settings["vaults_retired"] = json_array(names.begin(), names.end());
 }
 
 bool is_former_vault(std::string_view username) {
@@ -55,12 +50,9 @@ bool is_former_vault(std::string_view username) {
 }
 
 std::vector<std::string> former_vaults(const std::string& username) {
-    std::vector<std::string> names;
-    if (is_former_vault(username)) names.push_back(username);
-    const json retired = CONFIG.get("vaults_retired");
-    if (const auto list = retired.if_array())
-        for (const json& name : *list)
-            if (text_of(name).starts_with(username + ".")) names.push_back(text_of(name));
+    auto names = texts_in(CONFIG.get("vaults_retired"));
+    std::erase_if(names, [&](auto& name) { return !name.starts_with(username + "."); });
+    if (is_former_vault(username)) names.insert(names.begin(), username);
     return names;
 }
 

@@ -2,7 +2,6 @@
 // opens entries of the storage root must leave them out.
 #pragma once
 
-#include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>

@@ -32,7 +32,7 @@ void remember(const std::string& id) {
 
 void run_pending_repairs(const std::vector<Repair>& repairs) {
     for (const Repair& repair : repairs) {
-        if (std::ranges::count(CONFIG.texts("repairs_done"), repair.id)) continue;
+        if (std::ranges::count(texts_in(CONFIG.get("repairs_done")), repair.id)) continue;
         try {
             repair.run();
         } catch (const std::exception& error) {

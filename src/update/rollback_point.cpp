@@ -43,13 +43,8 @@ void remove_release(const std::string& folder) {
 
 // The version that the marker names; nothing without a readable marker.
 std::optional<std::string> pending_version() {
-    try {
-        const json marker = parse_json(read_file(UPDATE_MARKER));
-        if (marker.is_object()) return text_of(member(marker, "version"));
-    } catch (const OsError&) {
-    } catch (const ValueError&) {
-    }
-    return {};
+    const json marker = read_json(UPDATE_MARKER);
+    return marker.is_object() ? std::optional(text_of(member(marker, "version"))) : std::nullopt;
 }
 
 void write_update_marker(const std::string& version) {

@@ -104,8 +104,8 @@ TEST_F(Accounts, TheNearestHomeOwnsAPath) {
     EXPECT_EQ(owners.accounts_under(at("alice/backups/laptop")), std::vector<std::string>());
     EXPECT_TRUE(owners.is_account_root(at("link")));
     EXPECT_EQ(owners.tenant_ftp_accounts("alice"), (std::vector<std::string>{"outer", "inner"}));
-    EXPECT_FALSE(owners.account_in_jail_of("beside", at("alice")));
-    EXPECT_FALSE(owners.account_in_jail_of("root", STORAGE_ROOT));
+    EXPECT_FALSE(owners.account_in_jail("beside", at("alice")));
+    EXPECT_FALSE(owners.account_in_jail("root", STORAGE_ROOT));
 }
 
 TEST_F(Accounts, AFileWithSeveralNamesKeepsItsOwner) {
@@ -289,11 +289,12 @@ TEST_F(Accounts, EveryTenantHasAGroup) {
     account("alpha", "shared");
     account("mine", "alice/mine");
     EXPECT_EQ(storage::storage_group(storage::Owners(), at("alice/x")),
-              "ftpbackup");  // its group isn't there yet
+              storage::group_id("ftpbackup"));  // its group isn't there yet
     EXPECT_EQ(storage::migrate_tenant_groups(), 3);
     EXPECT_EQ(storage::acct_group("zeta"), "tg-alpha");
     EXPECT_EQ(storage::acct_group("mine"), "tg-alice");
-    EXPECT_EQ(storage::storage_group(storage::Owners(), at("alice/x")), "tg-alice");
+    EXPECT_EQ(storage::storage_group(storage::Owners(), at("alice/x")),
+              storage::group_id("tg-alice"));
     EXPECT_EQ(storage::migrate_tenant_groups(), 0);
 }
 

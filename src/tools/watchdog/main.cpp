@@ -22,16 +22,6 @@ constexpr int GRACE_FAILS = 3;
 // In memory: holds the state while the panel's disk can't be written, or no count would reach three.
 constexpr const char* SPARE_STATE = "/run/zarn-watchdog.json";
 
-// Null for a file that is missing or broken.
-json load(const std::string& file) {
-    try {
-        return parse_json(read_file(file));
-    } catch (const OsError&) {
-    } catch (const ValueError&) {
-    }
-    return nullptr;
-}
-
 // In place, for which even a full disk has room, and without a word when it fails: the service
 // still has to be looked after.
 bool save(const std::string& file, const json& value) {
@@ -56,8 +46,8 @@ int check() {
     const std::string state_file = join_path(data, "watchdog_state.json");
     const std::string marker_file = join_path(data, "update_pending.json");
 
-    json state = load(SPARE_STATE);
-    if (!state.is_object()) state = load(state_file);
+    json state = read_json(SPARE_STATE);
+    if (!state.is_object()) state = read_json(state_file);
     if (!state.is_object()) state = json_object();
     json& fails = state.get_object()["fails"];
     const auto count = [&](const json& number) {
@@ -76,7 +66,7 @@ int check() {
     if (real_of(fails) < GRACE_FAILS) return 0;
 
     logline(format("service unhealthy for %d checks; acting", fails));
-    const json marker = load(marker_file);
+    const json marker = read_json(marker_file);
     if (!truthy(marker) || !rollback(marker, marker_file)) restart();
     count(0);
     return 0;
