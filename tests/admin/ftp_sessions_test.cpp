@@ -265,10 +265,14 @@ TEST(QuotaSessions, EndWhenTheyStoreThoughTheirTenantStaysOverTheQuota) {
     FtpSession idle("laptop", PASSWORD), busy("laptop", PASSWORD);
     run({"truncate", "-s", "2G", home + "/big"});
     replace_file(home + "/lost", std::string(4 << 20, 'x'));
-    auto restore = std::async(std::launch::async, [] {
+    const testing::TempFolder device;
+    const std::string restoring = device.path + "/lost";
+    auto restore = std::async(std::launch::async, [&] {
         return FtpService::session("laptop", PASSWORD,
-                                   "set net:limit-rate 500000; cat lost >/dev/null");
+                                   "set net:limit-rate 500000; get lost -o " + restoring);
     });
+    for (const double end = steady_now() + 20; !exists(restoring) && steady_now() < end;)
+        ::usleep(10'000);  // whoever signs in later is refused
     SlowBackup backup("laptop", PASSWORD, home);
     storage::sweep_quotas();
     const auto size = [&] { return stat_of(home + "/backup")->st_size; };
