@@ -72,7 +72,11 @@ Spool open_produced(const WalkEntry& file) {
     if (!S_ISREG(status.st_mode)) throw OsError(EINVAL, name);
     spool.size = uint64_t(status.st_size);
     // What a script has reserved beyond the end would take the disk, and no quota counts it.
-    if (::truncate(path_of(spool.fd).c_str(), status.st_size) != 0) throw_errno(name);
+    // Some disks take that for a change of the file.
+    const timespec times[] = {status.st_atim, status.st_mtim};
+    if (::truncate(path_of(spool.fd).c_str(), status.st_size) != 0 ||
+        ::futimens(spool.fd.get(), times) != 0)
+        throw_errno(name);
     return spool;
 }
 
