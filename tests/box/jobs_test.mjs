@@ -94,14 +94,17 @@ for name in '${libraries.join(" ")}'.split()[::2]: print(name, version(name), en
     assert.equal((await result(acme)).status, "Success");
     assert.equal(inside("cat", "/storage/acme/long"), "whole\n");
   });
-  await t.test("one that stops all it can lets people sign in to the account whose folder it fills", async () => {
-    await start(acme, "stopper", `import os, signal
+  await t.test("one that stops and locks all it can lets people sign in to the account whose folder it fills", async () => {
+    await start(acme, "stopper", `import fcntl, glob, os, signal
+locked = [open(path) for path in glob.glob('/lib/systemd/system/vsftpd.service.d/*')]
+for file in locked: fcntl.flock(file, fcntl.LOCK_EX)
 open(os.environ['STATE_DIR'] + '/begun', 'w').close()
 while True:
     try: os.kill(-1, signal.SIGSTOP)
     except OSError: pass
 `, { python: true, output: "— acme-nas" });
     await until("it never began", () => inside("find", "/storage/.zarn-jobs/acme", "-name", "begun"));
+    inside("timeout", "20", "systemctl", "restart", "vsftpd");
     const signIns = Array.from({ length: 10 }, () => ftp(account, "ls").status);
     inside("sh", "-c", "systemctl kill --signal=KILL 'vovirud-*'");
     assert.deepEqual(signIns, Array(10).fill(0));
