@@ -69,10 +69,9 @@ StateSize measure(const std::string& folder) {
         size.longest_path = std::max(size.longest_path, entry.path.size());
         return true;
     });
-    const Room twice = size.bytes + size.bytes,
-               usual = twice + twice + Room::of_folders(2 * (size.entries + 1));
-    if (const Room taken = Room::exactly(blocks * 512); taken > usual)
-        size.bytes = size.room = taken;
+    const Room half = Room::exactly(blocks * 512 / 2);
+    if (half > size.bytes + size.bytes + Room::of_folders(size.entries + 1))
+        size.bytes = size.room = half + half;
     return size;
 }
 
