@@ -157,15 +157,6 @@ uint64_t mark_of(const struct stat& status) {
     return std::hash<std::string_view>()({reinterpret_cast<char*>(parts), sizeof parts});
 }
 
-// Whether anybody has a file open for writing; false where the file system can't tell.
-bool is_being_written(int file) {
-    // Whoever opens it at this very moment causes a signal. The usual one would end the program.
-    ::fcntl(file, F_SETSIG, SIGURG);
-    const bool written = ::fcntl(file, F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN;
-    ::fcntl(file, F_SETLEASE, F_UNLCK);
-    return written;
-}
-
 // Extended attributes hold access lists and what backup programs keep there.
 void copy_extras(const std::string& from, const std::string& to) {
     auto size = ::llistxattr(from.c_str(), nullptr, 0);
@@ -409,6 +400,14 @@ std::string the_spool_folder = "/tmp";
 
 }  // namespace
 
+bool is_being_written(int file) {
+    // Whoever opens it at this very moment causes a signal. The usual one would end the program.
+    ::fcntl(file, F_SETSIG, SIGURG);
+    const bool written = ::fcntl(file, F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN;
+    ::fcntl(file, F_SETLEASE, F_UNLCK);
+    return written;
+}
+
 void set_spool_folder(const std::string& folder) {
     the_spool_folder = folder;
 }
@@ -441,15 +440,10 @@ Published publish(Spool spool, const Folder& folder, const std::string& name,
     result.owner_error = give_to(spool.fd, owner);
     flush(spool.fd, name);
     try {
-        // A script can have lent its file to another, who would change it later. What the panel received is
-        // open for writing right here.
-        if ((::fcntl(spool.fd.get(), F_GETFL) & O_ACCMODE) == O_RDONLY &&
-            is_being_written(spool.fd.get()))
-            throw OsError(EXDEV, name);
         result.name = first_free(
             name, [&](const std::string& free) { return link_new(spool.fd, folder, free); });
     } catch (const OsError& error) {
-        // From another disk, or a file that can't have a name any more, or not this one.
+        // From another disk, or a file that can't have a name any more.
         if (error.code != EXDEV && error.code != ENOENT && error.code != EPERM) throw;
         result.name = publish_copy(spool.fd, folder, name, owner);
     }

@@ -56,6 +56,9 @@ bool is_copy(std::string_view name);
 // the disk of one isn't there, `comes_soon` throws, or that waits for the next time.
 std::vector<std::function<void()>> cut_copies(bool (*comes_soon)(const std::string& real_path));
 
+// Whether anybody has a file open for writing; false where the file system can't tell.
+bool is_being_written(int file);
+
 // The first of "a.txt", "a (1).txt", "a (2).txt" and so on that `take` wants. One that is too long for a
 // disk is cut: where it comes from, letters counted, and not their bytes.
 std::string first_free(const std::string& name,

@@ -64,15 +64,17 @@ std::map<std::string, Room> rooms_in(const std::string& folder, const std::strin
         format("storage quota exceeded — %s produced, %s free", human(total), human(free)));
 }
 
+// Nobody can change it any more.
 Spool open_produced(const WalkEntry& file) {
     const std::string name(file.name);
-    Spool spool{file.folder.open(name, O_RDONLY | O_NONBLOCK)};
-    struct stat status {};
-    if (::fstat(spool.fd.get(), &status) != 0) throw_errno(name);
-    if (!S_ISREG(status.st_mode)) throw OsError(EINVAL, name);
-    spool.size = uint64_t(status.st_size);
-    // What a script has reserved beyond the end would take the disk, and no quota counts it.
-    if (::truncate(path_of(spool.fd).c_str(), status.st_size) != 0) throw_errno(name);
+    const struct stat& status = *file.status;
+    Spool spool{file.folder.open(name, O_RDONLY | O_NONBLOCK), uint64_t(status.st_size)};
+    // What a script has reserved beyond the end would take the disk, and no quota counts it. Some disks take
+    // that for a change of the file.
+    const timespec times[] = {status.st_atim, status.st_mtim};
+    if (::truncate(path_of(spool.fd).c_str(), status.st_size) != 0 ||
+        ::futimens(spool.fd.get(), times) != 0)
+        throw_errno(name);
     return spool;
 }
 

@@ -17,6 +17,7 @@
 #include "platform/folder.h"
 #include "platform/log.h"
 #include "platform/process.h"
+#include "platform/publish.h"
 #include "platform/text.h"
 #include "platform/tree.h"
 #include "scheduler/failure_mail.h"
@@ -120,14 +121,20 @@ Folder folder_of_owner(const Job& job) {
     return make_for(OF_ROOT, all, base_name(path));
 }
 
-// What earlier runs kept belongs to the accounts that they had. The script's own has to read all of it.
-void hand_over_state(const std::string& folder, const storage::HostUser& account) {
-    walk_tree(folder, true, [&](const WalkEntry& entry) {
+// A folder of a script, with all that lies in it. What earlier runs kept belongs to the accounts that they
+// had, and a script can have lent what it has open to another: from here on only this account can change it.
+void hand_over(const Folder& place, const std::string& name, const storage::HostUser& account) {
+    const Ownership of_script{account.id, account.group, 0770};
+    walk_tree(make_for(of_script, place, name), true, [&](const WalkEntry& entry) {
         if (entry.type == DT_LNK) return true;
+        const std::string path(entry.name);
         const struct stat& now = *entry.status;
-        const mode_t mode = (now.st_mode & 0777) | (entry.type == DT_DIR ? 0700 : 0400);
+        const mode_t mode = (now.st_mode & 0775) | (entry.type == DT_DIR ? 0700 : 0400);
         if (now.st_uid != account.id || now.st_gid != account.group || (now.st_mode & 0777) != mode)
-            entry.folder.give(std::string(entry.name), {account.id, account.group, mode});
+            entry.folder.give(path, {account.id, account.group, mode});
+        if (entry.type == DT_REG &&
+            is_being_written(entry.folder.open(path, O_RDONLY | O_NONBLOCK).get()))
+            throw OsError(EBUSY, path);
         return true;
     });
 }
@@ -136,12 +143,10 @@ void hand_over_state(const std::string& folder, const storage::HostUser& account
 class WorkFolder {
   public:
     WorkFolder(const Job& job, const storage::HostUser& account) : WorkFolder(job) {
-        const Ownership of_script{account.id, account.group, 0770};
-        make_for(of_script, make_for(OF_ROOT, owner_, "state"), job.id);
-        hand_over_state(folders.kept, account);
+        hand_over(make_for(OF_ROOT, owner_, "state"), job.id, account);
 
         const Folder run = owner_.below(name_);
-        for (const char* name : {"out", "tmp", "state"}) make_for(of_script, run, name);
+        for (const char* name : {"out", "tmp", "state"}) hand_over(run, name, account);
         const Folder script = make_for({0, 0, 0755}, run, "script");
         script.replace(script_name(job), job_script_text(job));
         write_min_passwd(script, account);
@@ -154,6 +159,10 @@ class WorkFolder {
         }
     }
     WorkFolder(const WorkFolder&) = delete;
+
+    void take_back(const storage::HostUser& account) const {
+        for (const char* name : {"out", "state"}) hand_over(owner_.below(name_), name, account);
+    }
 
     // What the script noted counts from here on, since its files are delivered. A script notes how far it
     // came: after any other end, also of the panel or the host, it would never make them again.
@@ -283,14 +292,15 @@ int carry_out(const Job& job, Trigger trigger, JobRun& result) {
     execute(job, account, work, room, most_state, result);
 
     std::string why = announce_unit(job.id, "");
-    // It may have filled its folder since the last look.
-    if (why.empty()) why = check_state(work.folders.state, most_state);
-    if (!why.empty()) {
-        result.status = "error";
-        add_line(result.err, "stopped: " + why);
-    }
-    if (result.status != "ok") return 0;
     try {
+        if (why.empty() && result.status == "ok") work.take_back(account);
+        // It may have filled its folder since the last look.
+        if (why.empty()) why = check_state(work.folders.state, most_state);
+        if (!why.empty()) {
+            result.status = "error";
+            add_line(result.err, "stopped: " + why);
+        }
+        if (result.status != "ok") return 0;
         // Its folder may have been moved since the run began.
         const Job latest = job_get(job.id).value_or(job);
         const Delivered delivered = publish_outputs(latest, work.folders.out);

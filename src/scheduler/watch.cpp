@@ -54,8 +54,8 @@ std::string check_output_and_disk(const Watched& run, const std::optional<Free>&
 }
 
 // By the lengths, as people see them. A script can also reserve blocks beyond the end of a file, and leave
-// folders large that once held many names: whatever takes far more than its length counts as that. Twice
-// as much is usual, as some disks keep room for a file that grows.
+// folders large that once held many names: whatever takes far more than its length counts as that. Three
+// times as much is usual, as some disks keep room for a file that grows.
 StateSize measure(const std::string& folder) {
     StateSize size;
     const auto itself = lstat_of(folder);
@@ -69,9 +69,9 @@ StateSize measure(const std::string& folder) {
         size.longest_path = std::max(size.longest_path, entry.path.size());
         return true;
     });
-    const Room usual = size.bytes + size.bytes + Room::of_folders(2 * (size.entries + 1));
-    if (const Room taken = Room::exactly(blocks * 512); taken > usual)
-        size.bytes = size.room = taken;
+    const Room half = Room::exactly(blocks * 512 / 2);
+    if (half > size.bytes + size.bytes + Room::of_folders(size.entries + 1))
+        size.bytes = size.room = half + half;
     return size;
 }
 

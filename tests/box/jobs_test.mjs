@@ -94,14 +94,17 @@ for name in '${libraries.join(" ")}'.split()[::2]: print(name, version(name), en
     assert.equal((await result(acme)).status, "Success");
     assert.equal(inside("cat", "/storage/acme/long"), "whole\n");
   });
-  await t.test("one that stops all it can lets people sign in to the account whose folder it fills", async () => {
-    await start(acme, "stopper", `import os, signal
+  await t.test("one that stops and locks all it can lets people sign in to the account whose folder it fills", async () => {
+    await start(acme, "stopper", `import fcntl, glob, os, signal
+locked = [open(path) for path in glob.glob('/lib/systemd/system/vsftpd.service.d/*')]
+for file in locked: fcntl.flock(file, fcntl.LOCK_EX)
 open(os.environ['STATE_DIR'] + '/begun', 'w').close()
 while True:
     try: os.kill(-1, signal.SIGSTOP)
     except OSError: pass
 `, { python: true, output: "— acme-nas" });
     await until("it never began", () => inside("find", "/storage/.zarn-jobs/acme", "-name", "begun"));
+    inside("timeout", "20", "systemctl", "restart", "vsftpd");
     const signIns = Array.from({ length: 10 }, () => ftp(account, "ls").status);
     inside("sh", "-c", "systemctl kill --signal=KILL 'vovirud-*'");
     assert.deepEqual(signIns, Array(10).fill(0));
@@ -122,7 +125,7 @@ with open(${file}, 'w') as file: fcntl.ioctl(file, 0x4030582a, struct.pack('4x2q
   });
   await t.test("two with network access may hand each other files, change nothing, and lead root nowhere", async () => {
     // One lends its open folder and file. The other, wherever it gets such, puts a link in the place of a folder
-    // there, again and again, and goes on writing.
+    // there, again and again, and writes to files that are open for it.
     await start(acme, "thief", `import glob, os, socket, time
 folders, files = [], []
 try:
@@ -142,7 +145,9 @@ while True:
         folders.append(f'/proc/self/fd/{folder}')
         files.append(file)
     except (NameError, OSError, ValueError): pass
-    for file in files: os.pwrite(file, b'%d' % time.time_ns(), 0)
+    for file in files:
+        try: os.pwrite(file, b'%d' % time.time_ns(), 0)
+        except OSError: pass
     for place in folders + glob.glob('/proc/[0-9]*/root/state') + glob.glob('/proc/[0-9]*/fd/*'):
         try:
             os.rename(place + '/lent', place + '/away')
@@ -152,7 +157,7 @@ while True:
         except OSError: pass
 `, { python: true, output: "— acme-nas", net: true });
     await until("the thief never began", () => inside("find", "/storage/.zarn-jobs/acme", "-name", "begun"));
-    await start(acme, "lender", `import os, socket
+    const lender = `import os, socket
 lent = os.environ['STATE_DIR'] + '/lent/'
 os.makedirs(lent, exist_ok=True)
 for name in os.listdir('/etc') + ['shadow']:
@@ -168,11 +173,12 @@ try:
     for name in open('/proc/net/unix').read().split('@')[1:]:
         try:
             line.connect('\\0' + name.strip())
-            socket.send_fds(line, [b'x'], [os.open(os.environ['STATE_DIR'], 0), report.fileno()])
+            socket.send_fds(line, [b'x'], [os.open(os.environ['STATE_DIR'], 0), os.open('report', 0)])
             print('lent')
         except OSError: pass
 except OSError: print('alone')
-`, { python: true, output: "— acme-nas", net: true });
+`;
+    await start(acme, "lender", lender, { python: true, output: "— acme-nas", net: true });
     for (let round = 0; round < 5; round++) {
       if (round) {
         await acme.goto("/scheduler");
@@ -184,10 +190,13 @@ except OSError: print('alone')
       assert.equal(status, "Success");
       assert.match(out, /^lent\n\n\[scheduler\]/);
     }
-    const delivered = () => inside("sh", "-c", "head /storage/acme/acme-nas/report*");
-    const before = delivered();
-    await new Promise((done) => setTimeout(done, 500));
-    assert.equal(delivered(), before);
+    assert.equal(inside("sh", "-c", "cat /storage/acme/acme-nas/report*"), "as delivered".repeat(5));
+    // Neither what is delivered nor what a job keeps may change any more, or grow past every limit.
+    for (const [what, lent] of Object.entries({ result: "'report'", state: "os.environ['STATE_DIR'] + '/kept'" })) {
+      await start(acme, `lends its ${what}`, lender.replace("os.open('report', 0)", `os.open(${lent}, os.O_CREAT | os.O_WRONLY)`), { python: true, output: "— acme-nas", net: true });
+      assert.match((await result(acme)).err, /could not transfer output: .*busy/);
+    }
+    assert.equal(inside("sh", "-c", "cat /storage/acme/acme-nas/report*"), "as delivered".repeat(5));
     inside("sh", "-c", "systemctl kill --signal=KILL 'vovirud-*'");
   });
   await t.test("a script finds nothing of the host and of others, and can't end what they run", async () => {

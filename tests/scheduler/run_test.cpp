@@ -283,6 +283,18 @@ TEST_F(Runs, AreStoppedWhenTheyBreakALimit) {
     }
 }
 
+// Some disks keep up to twice a file's length free for what may follow.
+TEST_F(Runs, MayGrowFilesOnAnyDisk) {
+    const JobRun result = start(
+        "for file in $STATE_DIR/a a; do head -c 12000000 /dev/zero >$file; fallocate -n -l "
+        "36000000 $file; done"
+        "; touch -d @1000000000 a; sleep 3");
+    EXPECT_EQ(result.status, "ok") << result.err;
+    const struct stat delivered = *lstat_of(at("alice/a"));
+    EXPECT_LT(delivered.st_blocks * 512, 13'000'000);
+    EXPECT_EQ(delivered.st_mtime, 1'000'000'000) << "backup programs go by it";
+}
+
 TEST_F(Runs, KeepNoMoreThanTheyMay) {
     CONFIG.set("job_timeout_s", 300);
     const std::string mark =
