@@ -72,7 +72,7 @@ constexpr int LOGIN_LOG_MAX_DAYS = 90;
 constexpr const char* USERLIST_FILE = "/etc/vsftpd.userlist";
 constexpr const char* VSFTPD_CONF = "/etc/vsftpd.conf";
 constexpr const char* NOLOGIN = "/usr/sbin/nologin";
-constexpr const char* JOB_USER = "vovirud";  // runs the scripts of who has no account of his own
+constexpr const char* JOB_USER = "vovirud";  // with a number from the second on: they run scripts
 // A group that owns nothing. Jobs with network access are in it: the packet filter counts what they do.
 constexpr const char* JOB_NET_GROUP = "nogroup";
 constexpr const char* FSTAB = "/etc/fstab";

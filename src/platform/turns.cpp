@@ -10,12 +10,14 @@ Turn::Turn(Turns& turns, const std::string& key) : turns_(turns) {
     const double come = steady_now();
     std::unique_lock lock(turns.lock);
     const auto own = turns.begun.emplace(key, Turns::FOREVER);
-    const auto ahead = [&] {
-        return std::count_if(turns.begun.lower_bound(key), own, [&](const auto& turn) {
-            return turn.second + turns.held_up > steady_now();
+    const auto others_come_first = [&] {  // whoever began stands before those who wait
+        int going_on = 0;
+        return std::any_of(turns.begun.lower_bound(key), own, [&](const auto& turn) {
+            going_on += turn.second + turns.held_up > steady_now();
+            return going_on == turns.most;
         });
     };
-    while (ahead() >= turns.most) {
+    while (others_come_first()) {
         if (steady_now() - come >= turns.patience) {
             turns.begun.erase(own);
             return;

@@ -4,6 +4,8 @@
 
 #include <thread>
 
+#include "platform/clock.h"
+
 namespace zarn {
 namespace {
 
@@ -38,6 +40,15 @@ TEST(Turns, AreWaitedFor) {
             inside--;
         });
     for (auto& thread : threads) thread.join();
+}
+
+TEST(Turns, DontTakeLongerForThoseWhoWait) {
+    Turns turns{.patience = 0};
+    const Turn going_on(turns, "");
+    for (int i = 0; i < 100'000; i++) turns.begun.emplace("", Turns::FOREVER);
+    const double begun = steady_now();
+    for (int i = 0; i < 1000; i++) EXPECT_FALSE(Turn(turns, ""));
+    EXPECT_LT(steady_now() - begun, 1);
 }
 
 }  // namespace
