@@ -1,6 +1,8 @@
 #include <dirent.h>
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/sendfile.h>
+#include <sys/vfs.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
@@ -401,6 +403,11 @@ std::string the_spool_folder = "/tmp";
 }  // namespace
 
 bool is_being_written(int file) {
+    // Network disks refuse it unless their server has lent them the file, whoever writes.
+    struct statfs disk {};
+    if (::fstatfs(file, &disk) != 0 || disk.f_type == NFS_SUPER_MAGIC ||
+        disk.f_type == CIFS_SUPER_MAGIC || disk.f_type == SMB2_SUPER_MAGIC)
+        return false;
     // Whoever opens it at this very moment causes a signal. The usual one would end the program.
     ::fcntl(file, F_SETSIG, SIGURG);
     const bool written = ::fcntl(file, F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN;
