@@ -133,7 +133,9 @@ Moved move_whole(const MoveNotes& notes, const std::string& path, const std::str
             format("A folder named '%s' already exists there.", disp(base_name(target))));
     // The move took hours, and somebody may live there since.
     if (parent_path(path) != parent_path(target)) storage::hand_over(storage::Owners(), target);
-    return {repoint_saved_paths({path, target}), exists(path)};
+    const int jobs = repoint_saved_paths({path, target});
+    notes.end(target);
+    return {jobs, exists(path)};
 }
 
 // --- Moving a selection ---

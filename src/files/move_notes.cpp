@@ -108,6 +108,10 @@ void MoveNotes::begin(const std::string& path) const try {
 } catch (const OsError&) {  // it doesn't move
 }
 
+void MoveNotes::end(const std::string& target) {
+    set_mark(target, "");
+}
+
 MoveNotes::~MoveNotes() {
     forget(notes_);
 }

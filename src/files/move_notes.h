@@ -22,6 +22,9 @@ class MoveNotes {
     // Comes right before each moves, when nobody else can move it. Further names of a file bear the same mark,
     // and have their own turn.
     void begin(const std::string& source) const;
+    // All that depends on it has followed: what comes to the old place from here on has its own. The others may
+    // still take hours.
+    static void end(const std::string& target);
 
   private:
     const std::vector<MoveNote> notes_;

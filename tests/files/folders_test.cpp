@@ -424,6 +424,39 @@ TEST_F(Folders, AreFollowedWhateverCameInTheirPlace) {
     run({"umount", at("datastore1")});
 }
 
+// The others may take hours, and people go on where the first one was.
+TEST_F(Folders, ThatHaveArrivedLeaveTheirOldPlaceAloneWhileOthersMove) {
+    DB_FILE = panel.data + "/app.db";
+    make_folders(at("datastore1"));
+    ASSERT_TRUE(run({"mount", "-t", "tmpfs", "disk", at("datastore1")}).ok());
+    for (const std::string name : {"photos", "busy"}) {
+        make_folders(at("alice/" + name));
+        replace_file(at("alice/" + name + "/1"), "x");
+    }
+    const Fd in_use = open_file(at("alice/busy/2"), O_CREAT | O_WRONLY);  // stays
+    std::vector<std::string> all{"alice/photos", "alice/busy"};
+    for (int i = 0; i < 4; i++) make_many(all.emplace_back(format("alice/many%d", i)));
+    std::thread moving([&, client = admin]() mutable {
+        try {
+            move_all(client, all, "datastore1");
+        } catch (const std::exception&) {
+            // The panel is killed meanwhile.
+        }
+    });
+    while (!exists(at("datastore1/many0"))) ::usleep(100);
+    make_folders(at("alice/photos"));
+    add_job("new", "alice/photos");
+    replace_file(at("alice/busy/1"), "x");  // its device stores it again
+    EXPECT_FALSE(exists(at("datastore1/many3"))) << "the cut comes too late";
+    panel.kill();
+    moving.join();
+    panel.start();
+    wait_for_moves();
+    EXPECT_EQ(output_of("new"), "alice/photos");
+    EXPECT_TRUE(exists(at("alice/busy/1")));
+    run({"umount", at("datastore1")});
+}
+
 TEST_F(Folders, KeepTheirOwnersWhenOnlyTheirNameWasChanging) {
     DB_FILE = panel.data + "/app.db";
     add(admin, "laptop", "alice/laptop");
