@@ -132,7 +132,11 @@ bool ftp_wants_session_reuse() {
 void allow_ftp_without_session_reuse() {
     if (!ftp_wants_session_reuse()) return;
     const std::string text = exists(VSFTPD_CONF) ? read_file(VSFTPD_CONF) : "";
-    replace_file(VSFTPD_CONF, text + "\nrequire_ssl_reuse=NO\n");
+    try {
+        replace_file(VSFTPD_CONF, text + "\nrequire_ssl_reuse=NO\n");
+    } catch (const OsError& error) {  // the accounts come all the same
+        return log_warning("FTP service: %s", error);
+    }
     if (const std::string why = restart_ftp(); !why.empty()) log_warning("FTP service: %s", why);
 }
 

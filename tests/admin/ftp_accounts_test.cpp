@@ -287,6 +287,7 @@ TEST_F(Admin, AccountsOnAnotherHostAreNeverOpenAndKeepTheirGroup) {
     run({"chown", "laptop:tg-alice", at("alice/laptop/backup")});
     run({"passwd", "-d", "laptop"});
     panel.kill();
+    replace_file(VSFTPD_CONF, "require_ssl_reuse=NO\n");
     panel.start();
     panel.kill();
     const std::string group = split(entry("laptop"), ":").at(3);
@@ -295,11 +296,14 @@ TEST_F(Admin, AccountsOnAnotherHostAreNeverOpenAndKeepTheirGroup) {
     ASSERT_TRUE(run({"groupadd", "-g", group, "others"}).ok());
     remove_file(USERLIST_FILE);
     replace_file("/etc/machine-id", "another");
+    replace_file(VSFTPD_CONF, "");
+    run({"mount", "--bind", VSFTPD_CONF, VSFTPD_CONF});  // as in containers: nobody can replace it
     panel.start();
     EXPECT_EQ(state("laptop"), "L");
     const std::string wanted = "laptop:tg-alice 640";
     EXPECT_EQ(owner_soon(at("alice/laptop/backup"), wanted), wanted);
     run({"groupdel", "others"});
+    run({"umount", VSFTPD_CONF});
 }
 
 // Numbers are other people's there, so each account gets one that another had; and a copy without notes
