@@ -22,7 +22,10 @@ const closeAbove = (what) => {
   leave?.();
   stepBack();
 };
-window.addEventListener("pageshow", stepBack);  // it hasn't come back with its page
+window.addEventListener("pageshow", () => {  // it hasn't come back with its page
+  returning = false;
+  stepBack();
+});
 window.addEventListener("popstate", () => {
   if (!returning) [...above.keys()].forEach(closeAbove);
   else if (above.size) history.pushState(OPEN, "");  // the next one was quicker
