@@ -56,6 +56,7 @@ panelTest("a vault is created, filled, locked and opened again", { web_users: { 
   await tab.close();
   await minutes(29);
   assert.equal(await page.locator("#files").count(), 1);
+  await decline(page, "#files .btn-d >> nth=0");  // asks nothing of the panel either
   await minutes(2);
   await page.locator(".head .pill", { hasText: "Locked" }).waitFor();
   assert.deepEqual(sent, []);
