@@ -126,8 +126,10 @@ void bring_ipv6_to_apache() {
         using std::chrono::seconds, std::this_thread::sleep_for;
         // When the host starts, Apache may come later, and before the first IPv6 address.
         for (int left = 120; left && !port_in_use(WEB_HTTPS_PORT); left--) sleep_for(seconds(1));
-        for (; apache_lacks_ipv6(); sleep_for(seconds(1))) {
-            if (!nobody_is_connected()) continue;
+        // Apache also ends connections between two pages, so a single look tells nothing.
+        for (int quiet = 0; apache_lacks_ipv6(); sleep_for(seconds(1))) {
+            quiet = nobody_is_connected() ? quiet + 1 : 0;
+            if (quiet < 5) continue;
             log_warning("ipv6: Apache starts anew, to listen there too");
             return apache("restart");
         }

@@ -98,6 +98,7 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
       await page.setChecked("[name=ipv6_enable]", on);
       await page.click("button:has-text('Apply firewall rules')");
       await page.waitForSelector(`text=${said}`);
+      inside("systemctl", "reload", "apache2");  // it ends idle connections: whoever reads a page seems to be gone
       await confirmed(page);
     };
     await ipv6(false, "IPv6 disabled on this box.");
@@ -145,7 +146,10 @@ test("strangers reach what is meant for them, and nothing else", async (t) => {
     inside("test", "-e", `${site}.bak`);
     await healthy();
   });
-  await t.test("purging the package takes all of it away", async () => {
+  await t.test("purging the package takes all of it away, also while an update still sets up the host", async () => {
+    inside("sh", "-ec", `cd /opt/zarnstorage/deploy; touch to-do
+      sed -i 's#^a2ensite.*#touch /run/held; while [ -e /etc/apache2/sites-enabled/zarnstorage.conf ]; do sleep 0.01; done; &#' apache/apply-web-redirects.sh
+      systemctl restart quenlo; timeout 60 sh -c 'until [ -e /run/held ]; do sleep 0.1; done'`);
     inside("dpkg", "--purge", "zarnstorage");
     assert.equal(inside("sh", "-c", "find /etc -path /etc/quenlo -prune -o -name '*zarn*' -print").trim().split("\n")
       .filter((path) => /cron|apache|letsencrypt|hardening/.test(path)).join(), "");
